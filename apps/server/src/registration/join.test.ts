@@ -644,7 +644,7 @@ it('offers people in the waiting room only the groups that are open to new membe
   expect(roles.map(({ teamId }) => teamId)).not.toContain(committee.teamId);
 });
 
-it('adds a parent who is already a member to the new child’s team', () => {
+it('adds a parent who is already a member to the new child’s team, and tells its manager', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
   const noor = person('Noor', email, { userAccountId, userHash: world.sharedCredentialOf(userAccountId) });
@@ -654,6 +654,9 @@ it('adds a parent who is already a member to the new child’s team', () => {
   save('one', [person('Mina', '', { registrationLabelIds: [herons] })], [noor]);
   const { roles } = world.membership('saltmarsh', userAccountId)!;
   expect(roles.find(({ teamId }) => teamId === herons)?.name).toBe('Guardian');
+  const manager = world.members('saltmarsh').find((member) => world.isManagerOfTeam(member, herons))!;
+  const news = notificationsOf(world).visibleFor(manager.userAccountId);
+  expect(news.map(({ interactionType }) => interactionType.name)).toContain('joined');
 });
 
 it('does not let members bypass the waiting room or take over a child by naming someone as their dependant', () => {

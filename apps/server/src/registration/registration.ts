@@ -28,7 +28,7 @@ import type { Account, Member, World } from '../world';
 import { FamilyAccounts, isAcceptedMember } from './family-accounts';
 import { currentGroupId, findOpenGroups } from './open-groups';
 import { isSamePerson } from './same-person';
-import { isEnteredByClub, joinMoreTeams, markAsSelfRegistered } from './team-requests';
+import { isEnteredByClub, joinMoreTeams, markAsSelfRegistered, notifyTeamManagers } from './team-requests';
 import { sendGroupWelcome, sendRegistrationLetter } from './welcome-letters';
 
 /** The people of a registration form, and what the club knew of them before. */
@@ -357,6 +357,8 @@ export class Registration {
     chatsOf(world).updateTeamChats(member, joinedGroupIds);
     if (member.waiting) return [];
 
+    // Nobody has accepted this member, so the managers have to know. Somebody could invent a child to be on its team.
+    notifyTeamManagers(world, member, joinedGroupIds, 'joined');
     const otherGroupIds = chosenGroupIds.filter((id) => !joinedGroupIds.includes(id));
     // None of the other groups is open. Their managers have to agree first.
     const isOpen = () => false;

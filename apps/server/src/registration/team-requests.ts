@@ -28,7 +28,10 @@ export function joinMoreTeams(
       addGuardiansToTeam(world, member, teamId);
     }
   }
-  notifyTeamManagers(world, member, closedTeamIds);
+  if (!member.waiting) {
+    notifyTeamManagers(world, member, openTeamIds, 'joined');
+  }
+  notifyTeamManagers(world, member, closedTeamIds, 'asked');
   return closedTeamIds;
 }
 
@@ -44,12 +47,17 @@ export function markAsSelfRegistered(world: World, { addressId }: Member): void 
 }
 
 /**
- * Notifies the managers of these teams that somebody would like to join. If a team has no manager, the administrators
- * are notified.
+ * Notifies the managers of these teams that somebody has joined or would like to join. If a team has no manager, the
+ * administrators are notified.
  */
-function notifyTeamManagers(world: World, applicant: Member, teamIds: readonly number[]): void {
-  const { club, userAccountId: applicantId } = applicant;
-  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== applicant);
+export function notifyTeamManagers(
+  world: World,
+  newMember: Member,
+  teamIds: readonly number[],
+  interaction: 'joined' | 'asked',
+): void {
+  const { club, userAccountId: newMemberId } = newMember;
+  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== newMember);
   const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
   const teams = labelsOf(world, club).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
   for (const { contactLabelId, name, displayTeam } of teams) {
@@ -60,7 +68,11 @@ function notifyTeamManagers(world: World, applicant: Member, teamIds: readonly n
     const team = { contactLabelId, name, displayTeam };
     const content = { contentType: 'ContactLabel', contactLabel: team };
     for (const { userAccountId: recipientId } of recipients) {
-      notificationsOf(world).add(recipientId, club, 'asked', [applicantId], Date.now(), content);
+      if (interaction === 'joined') {
+        notificationsOf(world).addOrExtend(recipientId, club, interaction, newMemberId, content);
+      } else {
+        notificationsOf(world).add(recipientId, club, interaction, [newMemberId], Date.now(), content);
+      }
     }
   }
 }

@@ -282,6 +282,9 @@ export class ChatPage extends NoAlertBannerPage {
 
     const officersTitle = adult.address?.clubAccesses?.title;
     if (officersTitle) return officersTitle;
+    if ('voucherAdministrator' in adult && adult.voucherAdministrator) {
+      return this.language.text('chatView.administrator');
+    }
 
     const teams = labelsById(labels);
     const childsTeamIds = (child.addressLabels ?? []).filter(isLive).map((place) => place.contactLabelId);

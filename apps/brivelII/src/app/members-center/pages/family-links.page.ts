@@ -169,11 +169,11 @@ export class FamilyLinksComponent extends ModalScreen<void> {
       if (!isSure) return;
     }
 
-    const question = this.language.text('familyLinks.removeText', {
-      guardian: fullName(guardian),
-      dependant: fullName(dependant),
-    });
-    const isSure = await this.alerts.confirm('familyLinks.removeTitle', question, 'Yes', 'No');
+    const names = { guardian: fullName(guardian), dependant: fullName(dependant) };
+    const question = this.language.text('familyLinks.removeText', names);
+    const staysInGroups = losesAccess ? '' : this.language.text('familyLinks.staysInGroups', names);
+    const text = `${question} ${staysInGroups}`.trim();
+    const isSure = await this.alerts.confirm('familyLinks.removeTitle', text, 'Yes', 'No');
     if (isSure) {
       await this.families.removeLink(guardian.userAccountId, dependant.userAccountId);
     }
