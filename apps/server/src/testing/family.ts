@@ -223,7 +223,9 @@ function connectAccounting({ world, noor: { userAccountId } }: People): void {
 /** Adds a chat between the mother and the coach, with a poll. */
 function addChat({ world, noor: { userAccountId }, coachId }: People) {
   const chats = chatsOf(world);
-  const chat = chats.startChat(club, [userAccountId, coachId], { title: 'secret-title' });
+  // The mother has blocked the coach. With a third member, both can still read and change the chat.
+  const memberIds = [userAccountId, coachId, world.personNamed('Wren Ito').userAccountId];
+  const chat = chats.startChat(club, memberIds, { title: 'secret-title' });
   const pollQuestionId = world.nextId('poll');
   const resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
   const mothersMessage = chats.addMessage(chat, { userAccountId, message: 'secret-message', resourceTags });
