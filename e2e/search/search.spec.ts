@@ -105,3 +105,38 @@ test('an administrator who goes back from a search right after the start stays i
   await expect(page.getByRole('button', { name: 'Change club' }).first()).toBeVisible();
   await expect(page).toHaveURL(/\/app\/dashboard$/);
 });
+
+test.describe('a coach', () => {
+  test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
+
+  test('reads how to cancel training, and goes to the calendar from there', async ({ page }) => {
+    await page.goto('/app/dashboard');
+    await search(page, 'how do i cancell trainning');
+    const found = page.locator('app-search-results');
+    await found.getByText('Cancel training or a match').click();
+    const help = page.locator('ion-alert');
+    await expect(help).toContainText('tap the three dots and choose “Edit event”');
+    await help.getByRole('button', { name: 'Take me there' }).click();
+    await expect(page).toHaveURL(/\/app\/events$/);
+    await expect(found).toBeHidden();
+  });
+});
+
+test.describe('a player', () => {
+  test.use({ as: 'Jó Baptista', club: 'saltmarsh' });
+
+  test('finds the receipts in the payments, and whom to ask for a refund', async ({ page }) => {
+    await page.goto('/app/dashboard');
+    await search(page, 'proof of payment');
+    const found = page.locator('app-search-results');
+    await found.getByText('Receipts and past payments').click();
+    await expect(page).toHaveURL(/\/app\/payments\?tab=history$/);
+    await expect(page.getByRole('tab', { name: 'History' })).toHaveAttribute('aria-selected', 'true');
+
+    await page.goto('/app/dashboard');
+    await search(page, 'refund');
+    await found.getByText('Give money back').click();
+    await page.getByRole('button', { name: 'Take me there' }).click();
+    await expect(page.getByRole('heading', { name: 'Who runs the club' })).toBeVisible();
+  });
+});

@@ -6,13 +6,13 @@ const PRELOAD_DELAY_MS = 3000;
 const loadSearchResults = () =>
   import('./components/search-results.component').then((m) => m.SearchResultsComponent);
 
-/** Loads the component some seconds after the start, so that the search also works if the connection is lost later. */
+/** Loads the search some seconds after the start, so that it also works if the connection is lost later. */
 async function preloadSearchResults(): Promise<void> {
   await wait(PRELOAD_DELAY_MS);
   try {
-    await loadSearchResults();
+    await Promise.all([loadSearchResults(), import('./data/search-guide')]);
   } catch {
-    // There is no connection. The component will be loaded when somebody opens the search.
+    // There is no connection. The files will be loaded when somebody opens the search.
   }
 }
 

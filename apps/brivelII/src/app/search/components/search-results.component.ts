@@ -5,6 +5,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -59,6 +60,7 @@ const RESULTS_PER_STEP = 40;
 })
 export class SearchResultsComponent {
   private readonly account = inject(UserAccountService);
+  private readonly alerts = inject(AlertsService);
   private readonly pageOpener = inject(GotoPageService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = inject(MemberPageService);
@@ -197,6 +199,24 @@ export class SearchResultsComponent {
   /** Removes HTML tags from a chat's last message. */
   protected removeHtmlTags(message = ''): string {
     return message.replace(/<[^>]*>/g, ' ');
+  }
+
+  /** Opens a page or an action. If it needs an explanation, this comes first. */
+  protected async openPage(page: PageRecord, ref?: string): Promise<void> {
+    const isConfirmed = !page.helpName || (await this.explain(page));
+    if (isConfirmed) {
+      await this.gotoPage(page, ref);
+    }
+  }
+
+  /** Shows a help text. Returns true if the person wants to go to the page that it is about. */
+  private async explain(page: PageRecord): Promise<boolean> {
+    const title = this.pageTitle(page);
+    const leadsToPage = !!page.appPath || !!page.funcName;
+    if (leadsToPage) return this.alerts.confirm(title, page.description, 'search.takeMe', 'Close');
+
+    await this.alerts.showMessage(title, page.description);
+    return false;
   }
 
   protected async gotoPage(page: PageLink, ref?: string): Promise<void> {

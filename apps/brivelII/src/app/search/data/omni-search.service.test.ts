@@ -1,3 +1,4 @@
+import { signal } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
 import { AREA_SLOTS } from '@app/area-slots';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -73,7 +74,11 @@ function start(rights: Partial<Rights> = {}) {
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
       stands(RightsService, { rightsChanges: of({ isManager: false, ...rights }) }),
-      stands(LanguageService, { text: (key: string) => key, loadAllTexts: async () => undefined }),
+      stands(LanguageService, {
+        current: signal('en'),
+        text: (key: string) => key,
+        loadAllTexts: async () => undefined,
+      }),
       stands(ResolutionService, { isMobileResolution: true }),
     ],
   });
@@ -97,14 +102,14 @@ it('repeats the search when the index is ready, and names only members of a chat
   expect(found()).toContain('vc_1');
 });
 
-it('finds the club’s tools by their purpose, if the person may use them', async () => {
+it('finds the club’s tools by their purpose, and says whom to ask if the person can’t use them', async () => {
   for (const canSetUpClub of [true, false]) {
     TestBed.resetTestingModule();
     const { search, found } = start({ isManager: true, canSetUpClub });
     search.buildIndex();
     search.autoComplete('branding');
     await vi.advanceTimersByTimeAsync(12_000);
-    expect(found()).toEqual(canSetUpClub ? ['page_appDesign'] : []);
+    expect(found()).toEqual([canSetUpClub ? 'page_appDesign' : 'page_help_appDesign']);
   }
 });
 

@@ -1,4 +1,5 @@
 import { inject, Injectable, Injector } from '@angular/core';
+import { toObservable } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
 import { hasOnlyOwnBroadcasts } from '@app/chats/data/chat-list';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -9,12 +10,13 @@ import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
-import { LanguageService } from '@app/platform/data/language.service';
+import { type Language, LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { lazyStream } from '@app/shared/data/lazy-stream';
+import { searchWordsOf } from '@app/shared/data/search-text';
 import { isDeletedMessage } from '@common/conversations';
 import { Environment } from '@common/environment';
 import { fullName, isLive, labelsById } from '@common/members';
@@ -25,6 +27,7 @@ import {
   BehaviorSubject,
   combineLatest,
   debounce,
+  distinctUntilChanged,
   filter,
   map,
   merge,
@@ -45,16 +48,11 @@ import {
   REQUIRED_SIGN,
   type SearchDocument,
   SearchIndex,
+  TITLE_WORD_START_SCORE,
+  WHOLE_TITLE_WORD_SCORE,
 } from './search-index';
-import {
-  appPages,
-  type HelpRecord,
-  managerShortcuts,
-  pageKey,
-  type PageRecord,
-  teamPages,
-  toolPages,
-} from './search-pages';
+import { type HelpRecord, managerShortcuts, pageKey, type PageRecord, teamPages } from './search-pages';
+import type { TaskDocument, TaskIndex } from './task-index';
 
 /** The index is updated once the data hasn't changed for this time, in milliseconds. */
 const UPDATE_DELAY_MS = 2000;
@@ -111,9 +109,12 @@ export interface Suggestions {
 
 type ChatResult = Extract<SearchResult, { type: 'chat' }>;
 
-/** What the index contains for a result, and the result itself. */
+/** What an index contains for a result, and the result itself. */
 interface IndexEntry<Result extends SearchResult = SearchResult> {
-  document: SearchDocument;
+  /** Only members, teams, chats and messages have this document. */
+  document?: SearchDocument;
+  /** Only pages, actions and help texts have this document. */
+  task?: TaskDocument;
   result: Result;
 }
 
@@ -126,8 +127,12 @@ interface SearchData {
   conversations: Conversation[];
   help: readonly HelpEntry[];
   rights: Rights;
+  language: Language;
   hasAllData: boolean;
 }
+
+/** The code and the words for finding pages and help texts. They are only loaded for the search. */
+type SearchGuide = typeof import('./search-guide');
 
 const noResults: SearchResults = { autoComplete: [], searchTerm: '', isManager: false };
 const notLoadedSuggestions: Suggestions = {
@@ -168,6 +173,8 @@ export class OmniSearchService {
    * always find something, and never try similar words.
    */
   private messageIndex = new SearchIndex();
+  /** Pages, actions and help texts. People describe these in their own words. */
+  private taskIndex?: TaskIndex;
   private resultsByRef = new Map<string, SearchResult>();
   /**
    * Whether the index already contains the members and chats. They are loaded last after the first sign-in on a device.
@@ -196,6 +203,10 @@ export class OmniSearchService {
         .pipe(map((chats) => chats?.filter((chat) => !hasOnlyOwnBroadcasts(chat)) ?? [])),
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
       rights: inject(RightsService).rightsChanges,
+      language: toObservable(this.language.current).pipe(
+        startWith(this.language.current()),
+        distinctUntilChanged(),
+      ),
       hasAllData: merge(
         combineLatest([this.addressBook.full2022AddressBookReady, this.chats.chatsReady2022]).pipe(
           filter((ready) => ready.every(Boolean)),
@@ -281,14 +292,24 @@ export class OmniSearchService {
   /** Returns the keys of all results, with the best ones first. If there are few, it also accepts less exact matches. */
   private findMatchingRefs(index: SearchIndex, text: string): string[] {
     const refs = new Set<string>();
-    const addMatches = (matches: Match[]) => matches.forEach(({ ref }) => refs.add(ref));
+    const addMatches = (matches: readonly { ref: string }[]) => matches.forEach(({ ref }) => refs.add(ref));
+    const tasks = this.taskIndex?.search(text) ?? [];
+    const exactTasks = tasks.filter(({ isExact }) => isExact);
     try {
       const query = toQuery(text);
-      addMatches(index.search(query));
+      const matches = index.search(query);
+      if (isNameOfMember(matches, text)) {
+        // Somebody searches for this member. Without this rule, "Ana" would also find "analysis".
+        addMatches(matches);
+        addMatches(exactTasks);
+      } else {
+        addMatches(tasks);
+        addMatches(matches);
+      }
       if (refs.size < ENOUGH_RESULTS) {
         addMatches(index.search(text));
       }
-      if (refs.size < ENOUGH_RESULTS) {
+      if (matches.length + exactTasks.length < ENOUGH_RESULTS) {
         addMatches(index.searchSimilarWords(text));
       }
       addMatches(this.messageIndex.search(query));
@@ -305,7 +326,7 @@ export class OmniSearchService {
     const isOutdated = () => this.dataToIndex !== data;
 
     // People can also search for the titles of pages that they haven't opened yet, so load the texts of all areas.
-    await this.language.loadAllTexts();
+    const [guide] = await Promise.all([this.loadGuide(), this.language.loadAllTexts()]);
     const conversations = await this.chats.withNewestMessages(data.conversations, MAX_MESSAGES);
     if (isOutdated()) return;
 
@@ -313,22 +334,37 @@ export class OmniSearchService {
     this.rights = data.rights;
     this.isManager = data.rights.isManager;
     this.teams = data.labels.length ? this.labelUtils.buildUserTeamList(this.labels, data.labels, user) : [];
-    await this.indexInSteps({ ...data, conversations }, isOutdated);
+    await this.indexInSteps({ ...data, conversations }, guide, isOutdated);
+  }
+
+  /** Returns undefined if there is no connection. People can then only search for members, teams and messages. */
+  private loadGuide(): Promise<SearchGuide | undefined> {
+    return import('./search-guide').catch(() => undefined);
   }
 
   /**
    * Fills a new index in short steps, so that people can still type. Until the new index is complete, searches use the
    * previous one. Stops if the new one is no longer needed.
    */
-  private async indexInSteps(data: SearchData, isOutdated: () => boolean): Promise<void> {
+  private async indexInSteps(
+    data: SearchData,
+    guide: SearchGuide | undefined,
+    isOutdated: () => boolean,
+  ): Promise<void> {
     const index = new SearchIndex();
     const messageIndex = new SearchIndex();
+    const taskIndex = guide && new guide.TaskIndex();
     const resultsByRef = new Map<string, SearchResult>();
 
     let stepStart = performance.now();
-    for (const { document, result } of this.createEntries(data)) {
-      const indexOfResult = result.type === 'message' ? messageIndex : index;
-      indexOfResult.add(document);
+    for (const { document, task, result } of this.createEntries(data, guide)) {
+      if (task) {
+        taskIndex?.add(task);
+      }
+      if (document) {
+        const indexOfResult = result.type === 'message' ? messageIndex : index;
+        indexOfResult.add(document);
+      }
       resultsByRef.set(result.ref, result);
       if (performance.now() - stepStart < STEP_MS) continue;
 
@@ -339,6 +375,7 @@ export class OmniSearchService {
 
     this.index = index;
     this.messageIndex = messageIndex;
+    this.taskIndex = taskIndex;
     this.resultsByRef = resultsByRef;
     this.hasAllData = data.hasAllData;
     this.reportLargeIndex(index.size - data.conversations.length);
@@ -356,13 +393,13 @@ export class OmniSearchService {
   }
 
   /** Creates the entries of the index one by one, so that the caller can pause between them. */
-  private *createEntries(data: SearchData): Generator<IndexEntry> {
+  private *createEntries(data: SearchData, guide?: SearchGuide): Generator<IndexEntry> {
     const teamsById = labelsById(data.labels);
     for (const contact of data.contacts) {
       yield this.memberEntry(contact, teamsById);
     }
-    for (const page of this.searchablePages([...teamsById.values()])) {
-      yield this.pageEntry(page);
+    for (const { page, weight } of this.searchablePages(data, guide)) {
+      yield this.pageEntry(page, weight);
     }
     for (const helpRecord of this.helpRecords(data.help)) {
       yield helpEntry(helpRecord);
@@ -392,10 +429,16 @@ export class OmniSearchService {
     return { document, result: { type: 'contact', ref, data: member } };
   }
 
-  private pageEntry(page: PageRecord): IndexEntry {
+  private pageEntry(page: PageRecord, weight?: number): IndexEntry {
     const ref = pageKey(page);
-    const document = { repoId: ref, title: this.pageTitle(page), body: page.altNames, body2: '' };
-    return { document, result: { type: 'page', ref, data: page } };
+    const task = {
+      ref,
+      title: this.pageTitle(page),
+      words: page.altNames,
+      text: page.description ?? '',
+      weight,
+    };
+    return { task, result: { type: 'page', ref, data: page } };
   }
 
   private chatEntry(conversation: Conversation): IndexEntry<ChatResult> {
@@ -415,32 +458,30 @@ export class OmniSearchService {
     return { document, result: { type: 'chat', ref, data: chat } };
   }
 
-  /** Returns all pages that the person can search for: the app's pages, administrators' tools and pages of teams. */
-  private searchablePages(clubTeams: ContactLabel[]): PageRecord[] {
-    const isWideScreen = !this.resolution.isMobileResolution;
-    const tools = toolPages(isWideScreen, (name) => this.language.text(`clubTools.about.${name}`));
-    return [...appPages, ...tools, ...this.pagesOfTeams(clubTeams)].filter((page) => this.canFind(page));
+  /** Returns all pages that the person can search for: those of the app, and those of teams. */
+  private searchablePages(
+    { labels, rights, language }: SearchData,
+    guide?: SearchGuide,
+  ): { page: PageRecord; weight?: number }[] {
+    const pages = guide?.findablePages({
+      user: this.account.getCurrentUser(),
+      club: this.account.clubService.getCurrentClub(),
+      rights,
+      labels,
+      language,
+      isWideScreen: !this.resolution.isMobileResolution,
+      translate: (key) => this.language.text(key),
+    });
+    return [...(pages ?? []), ...this.pagesOfTeams(labels).map((page) => ({ page }))];
   }
 
-  private pagesOfTeams(clubTeams: ContactLabel[]): PageRecord[] {
+  private pagesOfTeams(clubTeams: readonly ContactLabel[]): PageRecord[] {
     const ownTeams = this.teams.flatMap((entry) => ('contactLabel' in entry ? entry.contactLabel : []));
     const otherTeams = clubTeams.filter(({ displayTeam }) => displayTeam);
     const teamsWithoutRepeats = labelsById([...ownTeams, ...otherTeams]).values();
     const infoText = this.language.text('search.info');
     const calendarTitle = (name: string) => this.language.text('search.calendar', { name });
     return [...teamsWithoutRepeats].flatMap((team) => teamPages(team, infoText, calendarTitle));
-  }
-
-  private canFind(page: PageRecord): boolean {
-    if (page.managerOnly && !this.isManager) return false;
-    if (page.funcName === 'clubDocuments' && !this.canFindDocuments()) return false;
-    return this.canOpen(page);
-  }
-
-  private canFindDocuments(): boolean {
-    const { clientSettings } = this.account.clubService.getCurrentClub();
-    // Administrators always find the documents, because they can activate them for the club on that page.
-    return !!clientSettings?.customise?.clubDocuments || !!this.rights?.clubAdmin;
   }
 
   private helpRecords(helpPages: readonly HelpEntry[]): HelpRecord[] {
@@ -455,7 +496,7 @@ export class OmniSearchService {
     const helpCentre: HelpRecord = {
       id: helpPages.length,
       heading: this.language.text('adminMenu.helpCenter'),
-      des: 'help, features',
+      des: 'help, features, tutorial, manual, instructions, ayuda, funciones, manual, instrucciones',
       hideDes: true,
       icon: 'help-circle-outline',
       appPath: '/app/features',
@@ -464,7 +505,7 @@ export class OmniSearchService {
     const supportChat: HelpRecord = {
       id: helpPages.length + 1,
       heading: this.language.text('adminMenu.supportChat'),
-      des: 'customer service, support, help',
+      des: 'customer service, support, help, problem, bug, ayuda, soporte, problema, error',
       hideDes: true,
       icon: 'headset-outline',
       funcName: 'support',
@@ -554,6 +595,7 @@ export class OmniSearchService {
     this.dataToIndex = undefined;
     this.index = undefined;
     this.messageIndex = new SearchIndex();
+    this.taskIndex = undefined;
     this.hasAllData = false;
     this.resultsByRef = new Map();
   }
@@ -561,8 +603,9 @@ export class OmniSearchService {
 
 function helpEntry(helpRecord: HelpRecord): IndexEntry {
   const ref = `${REF_PREFIXES.helpCenter}${helpRecord.id}`;
-  const document = { repoId: ref, title: helpRecord.heading, body: helpRecord.des, body2: '' };
-  return { document, result: { type: 'helpCenter', ref, data: helpRecord } };
+  const { heading, des, hideDes } = helpRecord;
+  const task = { ref, title: heading, words: hideDes ? des : '', text: hideDes ? '' : des };
+  return { task, result: { type: 'helpCenter', ref, data: helpRecord } };
 }
 
 function messageEntry(message: ConversationMessage, chat: Conversation): IndexEntry {
@@ -598,6 +641,13 @@ function withEmptyListAfterTimeout<T>(source: Observable<T[] | undefined>): Obse
     takeUntil(loadedRows),
   );
   return merge(loadedRows, emptyListAfterTimeout);
+}
+
+/** Whether the text is the name of a member. If it has several words, they may still be incomplete. */
+function isNameOfMember(matches: readonly Match[], text: string): boolean {
+  const words = searchWordsOf(text);
+  const minScore = words.length > 1 ? words.length * TITLE_WORD_START_SCORE : WHOLE_TITLE_WORD_SCORE;
+  return matches.some(({ ref, score }) => ref.startsWith(REF_PREFIXES.contact) && score >= minScore);
 }
 
 /**

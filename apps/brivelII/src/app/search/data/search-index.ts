@@ -18,8 +18,12 @@ type Field = (typeof FIELDS)[number];
 
 /** How much a matching word counts in each field. */
 type FieldScores = Record<Field, number>;
-const WHOLE_WORD_SCORES: FieldScores = { title: 120, body: 50, body2: 30 };
-const WORD_START_SCORES: FieldScores = { title: 110, body: 40, body2: 20 };
+/** The score of a whole word in a title, such as a member's name. */
+export const WHOLE_TITLE_WORD_SCORE = 120;
+/** The score of the beginning of such a word. */
+export const TITLE_WORD_START_SCORE = 110;
+const WHOLE_WORD_SCORES: FieldScores = { title: WHOLE_TITLE_WORD_SCORE, body: 50, body2: 30 };
+const WORD_START_SCORES: FieldScores = { title: TITLE_WORD_START_SCORE, body: 40, body2: 20 };
 const INSIDE_WORD_SCORES: FieldScores = { title: 22, body: 8, body2: 4 };
 const SIMILAR_WORD_SCORES: FieldScores = { title: 11, body: 4, body2: 2 };
 /** Shorter words are never corrected, because they are similar to too many other words. */

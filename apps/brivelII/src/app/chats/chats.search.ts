@@ -1,0 +1,141 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'chats',
+    title: 'tabs.chats',
+    icon: 'chatbubbles-outline',
+    opens: { appPath: '/app/chats' },
+    words: `
+      messages, conversations, inbox, team chat, read messages, read my messages, unread messages,
+      what did they write,
+      mensajes, conversaciones, chat del equipo, leer mensajes, mensajes sin leer
+    `,
+  },
+  {
+    name: 'startChat',
+    title: 'adminMenu.startChat',
+    icon: 'chatbox-ellipses-outline',
+    opens: { funcName: 'startChat' },
+    words: `
+      send a message, write to the coach, contact the manager, talk to somebody, text my trainer,
+      message my team, new group, ask the coach a question, whatsapp, tell the coach, tell both coaches,
+      contact, contact coach, tell my trainer, write to somebody, new chat, send a text,
+      talk to the trainer, ask somebody, private message, direct message, message to a player,
+      tell the coach that my child is ill,
+      enviar un mensaje, escribir al entrenador, hablar con alguien, mensaje al equipo,
+      preguntar al entrenador, avisar al entrenador, nuevo grupo, contactar, hablar con el entrenador,
+      mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador
+    `,
+  },
+  {
+    name: 'messageMany',
+    icon: 'megaphone-outline',
+    opens: { funcName: 'startChat' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      broadcast, write to the parents only, message all parents, mass message, email everybody,
+      tell the whole team, write to all coaches, announcement, circular, newsletter,
+      message to everybody, group message, inform everyone, inform parents, notify parents,
+      notify the team, tell the families, email parents, all coaches, email the team, mail to all,
+      bulk message, send information, only parents, tell everyone,
+      difusión, escribir solo a los padres, mensaje a todos los padres,
+      escribir a todos los entrenadores, comunicado, circular, mensaje a todo el equipo,
+      mensaje a las familias, informar a todos, informar a los padres, avisar al equipo,
+      mandar un correo a todos, solo a los padres
+    `,
+  },
+  {
+    name: 'notificationsTool',
+    title: 'clubTools.tools.notifications',
+    text: 'clubTools.about.notifications',
+    icon: 'megaphone-outline',
+    tool: 'notifications',
+    words: `
+      announce to all members, push message, email all members, tell everybody about the annual meeting,
+      write to the whole club, with an attachment, newsletter, inform all members, email to everyone,
+      invite everybody to the general meeting, rundmail, mail the club, letter to members, send agenda,
+      avisar a todos los miembros, correo a todos los socios, mensaje a todo el club,
+      convocar la asamblea, circular, con un archivo adjunto, informar a todos los socios,
+      carta a los socios, enviar el orden del día
+    `,
+  },
+  {
+    name: 'poll',
+    icon: 'list-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      vote, survey, which day suits best, find a date, doodle, opinion, questionnaire for the team,
+      ask the team, question to the team, let the team decide, which date, find a date for a friendly,
+      doodle poll, ask for preferences,
+      votación, qué día va mejor, buscar una fecha, preguntar al equipo, sondeo, que el equipo decida,
+      qué fecha, elegir fecha, preguntar qué día
+    `,
+  },
+  {
+    name: 'muteChat',
+    icon: 'volume-mute-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      silence a chat, too many messages, annoying chat, leave a group, quit a conversation,
+      stop messages, exit chat, quit group, leave conversation, turn off chat, too many chat messages,
+      delete a chat, archive a chat,
+      silenciar un chat, demasiados mensajes, chat pesado, salir de un grupo, dejar un chat,
+      abandonar grupo, dejar conversación, apagar el chat
+    `,
+  },
+  {
+    name: 'blockUser',
+    icon: 'ban-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      bullying, harassment, somebody bothers me, abuse, safeguarding, unwanted messages,
+      complaint about a member, block a person, insult, somebody annoys me, someone annoys me, bully,
+      mobbing, stalker, unwanted contact, someone is mean, feel unsafe,
+      stop somebody from writing to me, offensive messages, report abuse, ban somebody,
+      acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
+      protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
+      denunciar acoso
+    `,
+  },
+  {
+    name: 'findMessage',
+    icon: 'search-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      old message, what did the coach write, message from three weeks ago, search chats, lost message,
+      search messages, find a message, find what somebody wrote, tour message, message history,
+      earlier messages,
+      mensaje antiguo, qué escribió el entrenador, buscar en los chats, mensaje de hace semanas,
+      buscar mensaje, historial de mensajes, mensajes anteriores
+    `,
+  },
+  {
+    name: 'readReceipts',
+    icon: 'checkmark-done-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      read receipt, has seen my message, blue ticks, did they read it, seen, has everyone read it,
+      who saw my message,
+      quién ha visto mi mensaje, leído, confirmación de lectura, visto, lo han leído todos
+    `,
+  },
+  {
+    name: 'emailReports',
+    title: 'clubTools.tools.emailReports',
+    text: 'clubTools.about.emailReports',
+    icon: 'mail-open-outline',
+    tool: 'emailReports',
+    words: `
+      who has read my email, delivered, opened, bounced, wrong email address, spam,
+      did everybody read it, who opened the email, mail statistics,
+      quién ha leído el correo, entregado, rebotado, quién abrió el correo
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,31 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'checkIn',
+    title: 'clubTools.tools.kestro',
+    icon: 'qr-code-outline',
+    tool: 'kestro',
+    words: `
+      visitors, who was there on the 12th, check in at the gate, poster with a code,
+      sign for the entrance, tablet at the entrance, visitor list, contact tracing,
+      who is at the ground, visitor log, register visitors, who entered, entrance, gate,
+      qr code at the door, attendance of visitors, who was here two weeks ago, check in people,
+      guest list, access control, tablet,
+      visitantes, quién estuvo el día 12, registro en la entrada, cartel con código,
+      lista de visitantes, quién está en el campo, registrar visitantes, entrada, control de acceso,
+      quién vino hace dos semanas, código en la puerta, tableta
+    `,
+  },
+  {
+    name: 'checkInByHand',
+    icon: 'person-outline',
+    tool: 'kestro',
+    isHelp: true,
+    words: `
+      visitor without a phone, check in by name, no smartphone, check in on a tablet,
+      person without a phone, no mobile, old person without phone, enter a visitor by hand,
+      visitante sin móvil, registrar por el nombre, sin teléfono, persona sin teléfono, apuntar a mano
+    `,
+  },
+] satisfies SearchEntry[];

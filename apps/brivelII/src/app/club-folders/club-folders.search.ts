@@ -1,0 +1,20 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'documents',
+    title: 'search.documents',
+    icon: 'folder-outline',
+    opens: { funcName: 'clubDocuments' },
+    isAvailable: ({ club, rights }) => !!club.clientSettings?.customise?.clubDocuments || rights.clubAdmin,
+    words: `
+      files, folders, drills, rules of the club, policy, constitution, minutes of the meeting,
+      upload a document, folder only for coaches, lock a folder, shared drive, pdf, policies,
+      private folder, folder for trainers, safeguarding policy, session plans, club rules, store files,
+      committee papers,
+      archivos, carpetas, ejercicios, normas, estatutos, actas, subir un documento,
+      carpeta solo para entrenadores, políticas, carpeta privada, carpeta para entrenadores, reglamento,
+      guardar archivos
+    `,
+  },
+] satisfies SearchEntry[];

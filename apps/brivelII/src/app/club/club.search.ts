@@ -1,0 +1,28 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'club',
+    title: 'tabs.club',
+    icon: 'shield-outline',
+    opens: { appPath: '/app/club' },
+    words: `
+      club news, results, fixtures, teams, latest scores, news, latest news, what happened at the club,
+      noticias del club, resultados, equipos, noticias, qué pasa en el club
+    `,
+  },
+  {
+    name: 'clubFixtures',
+    icon: 'football-outline',
+    opens: { funcName: 'homeClubFixtures' },
+    words: `
+      matches this weekend, fixtures of all teams, all matches of the section, results of other teams,
+      clash of pitches, pitch used twice, double booked, what’s on at the club,
+      games on Saturday and Sunday, all fixtures, results of the weekend, what’s on this month,
+      free pitch, pitch schedule, who plays where, home games,
+      partidos del fin de semana, partidos de todos los equipos, resultados de otros equipos,
+      campo ocupado dos veces, todos los partidos, resultados del fin de semana, qué hay este mes,
+      campo libre, partidos en casa
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,321 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'calendar',
+    title: 'tabs.calendar',
+    icon: 'calendar-outline',
+    opens: { appPath: '/app/events' },
+    words: `
+      events, fixtures, training times, matches, when is training, next match,
+      which child has to be where, when does my child play, schedule, timetable, diary,
+      what’s on this week, older events, plan, upcoming events, my games, my matches, my next games,
+      what’s next, when do we play, kick-off, what time, Saturday’s plan, week plan, family calendar,
+      children’s matches, training days, first training, dates, appointments,
+      eventos, partidos, entrenamientos, cuándo es el entrenamiento, próximo partido,
+      a qué hora juega mi hijo, horario, agenda, plan, próximos eventos, mis partidos, cuándo jugamos,
+      a qué hora, días de entrenamiento, primer entrenamiento, fechas, qué hay este fin de semana,
+      partidos de mis hijos
+    `,
+  },
+  {
+    name: 'answerEvent',
+    icon: 'checkmark-circle-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      availability, can’t play, can’t come, not coming on Saturday, I am ill, my child is sick,
+      say no to training, sign up for a match, confirm attendance, reply to an invitation,
+      answer for both children, rsvp, late for training, drop out, help at the snack stand,
+      volunteer for an event, accept invitation, yes or no, say yes, say no, can’t make it,
+      can’t attend, not available, absent, cancel my participation, cancel my place, decline, excuse,
+      excuse my child, son has a fever, daughter is ill, sick child,
+      tell the coach that my child is ill, withdraw from a match, sign off from training,
+      sign up for a shift, permission for a trip, attend, attendance, confirm that I’ll play,
+      two matches on one day,
+      disponibilidad, no puedo jugar, no puedo ir, estoy enfermo, mi hijo está malo,
+      apuntarse a un partido, confirmar asistencia, responder a una invitación, convocatoria,
+      ayudar en el bar, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
+      mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
+      confirmar que juego, cancelar mi plaza, permiso para la excursión, turno
+    `,
+  },
+  {
+    name: 'away',
+    icon: 'airplane-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
+      long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
+      break from training, pause, on leave, absence, absent for a longer time,
+      vacaciones, ausente varias semanas, de viaje, fuera un mes, lesionado, lesión larga,
+      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso
+    `,
+  },
+  {
+    name: 'addEvent',
+    title: 'adminMenu.addEvents',
+    icon: 'calendar-number-outline',
+    opens: { funcName: 'addEvent' },
+    needs: ['isManager'],
+    askInstead: 'coach',
+    words: `
+      create an event, new match, new training, plan training every week, recurring training,
+      repeat every Tuesday, schedule sessions, season plan, organise a party, meeting, annual meeting,
+      friendly, trip, tournament, whole season, add training, schedule a game, enter a match,
+      plan a season, plan a party for the section, organise an event, invite to a meeting,
+      annual general meeting, weekly training, training until Easter, several dates, calendar entry,
+      set up training, camp,
+      crear un evento, nuevo partido, nuevo entrenamiento, entrenamiento cada semana,
+      repetir todos los martes, planificar entrenamientos, organizar una fiesta, reunión, asamblea,
+      amistoso, torneo, añadir entrenamiento, programar un partido, organizar un evento,
+      convocar una reunión, convocar la asamblea, entrenamiento semanal, varias fechas
+    `,
+  },
+  {
+    name: 'cancelEvent',
+    icon: 'close-circle-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      call off, no training tonight, pitch is frozen, waterlogged pitch, fog, rain off, postpone,
+      delete an event, abandon, cancel tonight’s training, cancelled, training doesn’t take place,
+      training won’t happen, no training, training is off, no practice today, bad weather, storm, snow,
+      cancel an event, tell everybody that training is cancelled,
+      suspender, anular, no hay entrenamiento, campo inundado, niebla, lluvia, aplazar,
+      borrar un evento, no hay entreno, se suspende, mal tiempo, nieve, tormenta,
+      avisar de que no hay entrenamiento
+    `,
+  },
+  {
+    name: 'changeEvent',
+    icon: 'time-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      move a match to Sunday, reschedule, new kick-off time, different pitch, change venue,
+      change the date, edit a match, correct an event, game is on Sunday now, game moved,
+      new time for training, wrong time, wrong date, wrong venue, change the place,
+      update event details, edit event, other ground, shift the match,
+      mover un partido, cambiar la fecha, otro campo, cambiar la hora del entrenamiento, nueva hora,
+      modificar un evento, el partido pasa al domingo, hora equivocada, lugar equivocado,
+      cambiar de día, cambiar de sitio
+    `,
+  },
+  {
+    name: 'whoComes',
+    icon: 'people-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      who hasn’t answered, who is available, who can play, who comes tonight, responses, no reply,
+      chase availability, remind players, answer for somebody else, list of participants,
+      attendance tonight, list for tonight, availability list, how many players do I have,
+      how many are coming, number of players, confirmations, missing answers, participants,
+      see responses, players who can play, ask for availability,
+      quién no ha contestado, quién puede jugar, quién está disponible, quién viene hoy, respuestas,
+      recordar a los jugadores, lista de hoy, cuántos vienen, cuántos jugadores tengo, confirmaciones,
+      quién puede, participantes
+    `,
+  },
+  {
+    name: 'pickTeam',
+    icon: 'shirt-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      lineup, line-up, starting eleven, squad, team sheet, select players, choose 14 players,
+      tell players who isn’t playing, substitute, player dropped out, find another player, replacement,
+      borrow a player from another team, positions, team selection, announce the team, publish the team,
+      who plays on Saturday, notify selected players, select team, choose players, nominate,
+      call up players, tell the others they are not in the team, reserve, bench,
+      substitute for Saturday, squad for the match, player cancelled, player can’t play find another,
+      last minute replacement,
+      alineación, once inicial, convocar jugadores, convocatoria, seleccionar jugadores,
+      hacer el equipo, suplente, falta un jugador, buscar sustituto, jugador de otro equipo,
+      seleccionar equipo, anunciar el equipo, publicar la convocatoria, quién juega el sábado,
+      avisar a los convocados, banquillo, un jugador se cae, reemplazo
+    `,
+  },
+  {
+    name: 'addGuest',
+    icon: 'person-add-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      trial player, new child tries out, taster session, invite a player from another team,
+      guest player, invite more people, extra player, try-out, test player, new kid for one training,
+      visitor at training, let a child take part without joining, somebody wants to try,
+      jugador a prueba, niño nuevo viene a probar, invitar a un jugador, invitado,
+      probar un entrenamiento, niño de prueba, jugador de prueba, quiere probar
+    `,
+  },
+  {
+    name: 'enterResult',
+    icon: 'football-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      add result, result, resultado, score, final score, goals, who scored, goalscorers,
+      man of the match, player of the match, yellow card, red card, match statistics, we won,
+      live score, match result, report the result, we lost, we won 3-1, points, final result,
+      who got the goals, best player, mvp, record goals, enter goals, cards,
+      marcador, goles, quién marcó, goleadores, mejor jugador, tarjeta amarilla, tarjeta roja,
+      estadísticas del partido, hemos ganado, apuntar goles, resultado final, resultado del partido,
+      hemos perdido, registrar goles
+    `,
+  },
+  {
+    name: 'markAttendance',
+    icon: 'checkbox-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      tick off, attendance, register, roll call, who was at training, tick off names, present, absent,
+      sign out children, child was collected, who went home, attendance list, presence list,
+      who was there, who is here, check who came, note who came, absent players, training list,
+      register offline, no network at the pitch,
+      asistencia, lista de asistencia, quién vino a entrenar, presente, ausente, recogida de niños,
+      quién se ha ido, lista de presencia, quién estuvo, quién ha venido, apuntar asistencia,
+      marcar asistencia, sin cobertura
+    `,
+  },
+  {
+    name: 'collectChild',
+    icon: 'hand-left-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      grandmother collects my child, pick up, picked up by somebody else, collection,
+      permission to collect, who may collect, somebody else takes my child home,
+      neighbour takes my child home, grandpa picks up, aunt, babysitter, other person collects,
+      leave with somebody else, pick-up permission, child goes home alone,
+      la abuela recoge a mi hijo, recoger al niño, recogida, autorización para recoger,
+      lo recoge otra persona, otra persona recoge a mi hijo, el abuelo recoge, se va con otra persona,
+      vuelve solo a casa
+    `,
+  },
+  {
+    name: 'directions',
+    icon: 'navigate-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      address of the ground, away ground, map, where is the pitch, route, postcode of the ground,
+      when do we meet, meeting point, where do we play, parking, location of the game, google maps,
+      navigate, how to get there, where do we meet, venue address, travel to the match,
+      where is the game,
+      dirección del campo, mapa, dónde está el campo, ruta, a qué hora quedamos, punto de encuentro,
+      dónde jugamos, aparcar, ubicación, google maps, dónde se juega, dónde es el partido, cómo ir
+    `,
+  },
+  {
+    name: 'lifts',
+    icon: 'car-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      car pool, carpool, car sharing, ride, room in the car, transport, who can drive, need a lift,
+      who drives, driving, drivers, seats in the car, transport to the match, travel together,
+      share a car, bus,
+      compartir coche, sitio en el coche, quién lleva coche, transporte, ir en coche, quién conduce,
+      conductores, plazas en el coche, ir juntos, autobús
+    `,
+  },
+  {
+    name: 'editVenues',
+    icon: 'location-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      new pitch, second ground, new venue, address of our ground, sports hall, location, stadium,
+      clubhouse address, add location, add address, gym, sports centre, playing field, add a place,
+      place for training,
+      campo nuevo, segundo campo, pabellón, sede, instalación, dirección de nuestro campo, ubicación,
+      añadir ubicación, gimnasio, polideportivo, añadir dirección
+    `,
+  },
+  {
+    name: 'importMatches',
+    icon: 'cloud-upload-outline',
+    opens: { funcName: 'addEvent' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      import fixtures, upload matches, all matches of the league, fixture list, excel, csv,
+      season fixtures, play-cricket, full-time, league schedule, import games, league matches,
+      schedule of the league, get fixtures from the league, add the whole season, load matches,
+      bring fixtures into the calendar,
+      importar partidos, subir partidos, calendario de la liga, todos los partidos de la liga,
+      calendario de liga, traer los partidos, cargar partidos, temporada completa
+    `,
+  },
+  {
+    name: 'matchReport',
+    icon: 'newspaper-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      report about Sunday’s match, article about a match, write about the game, match summary,
+      write about match, story of the match, article for the game, post-match report,
+      crónica, resumen del partido, escribir sobre el partido, artículo del partido,
+      escribir sobre un partido, contar el partido
+    `,
+  },
+  {
+    name: 'eventDeadline',
+    icon: 'alarm-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      deadline, automatic reminder, answer until, last day to sign up, limit places, reminders,
+      number of places, maximum participants, close registration for an event,
+      fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
+      máximo de participantes, cerrar inscripción
+    `,
+  },
+  {
+    name: 'selectionManager',
+    title: 'clubTools.tools.selectionManager',
+    text: 'clubTools.about.selectionManager',
+    icon: 'shirt-outline',
+    tool: 'selectionManager',
+    words: `
+      squads side by side, all teams of the day, move players between teams, lineup, players,
+      todos los equipos del día, mover jugadores entre equipos, alineación, jugadores
+    `,
+  },
+  {
+    name: 'fixtures',
+    title: 'clubTools.tools.fixtures',
+    text: 'clubTools.about.fixtures',
+    icon: 'cloud-upload-outline',
+    tool: 'fixtures',
+    words: `
+      upload matches, excel, league fixtures,
+      subir partidos, liga
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,47 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'fundraising',
+    title: 'fundraising.title',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/fundraising' },
+    words: `
+      raise money, lottery, raffle, donate, donation, support the club, support, get money for the club,
+      earn money,
+      recaudar fondos, lotería, rifa, donar, donación, apoyar al club, ganar dinero para el club
+    `,
+  },
+  {
+    name: 'donate',
+    icon: 'heart-outline',
+    opens: { appPath: '/app/payments' },
+    isHelp: true,
+    words: `
+      donate money, give money to the club, gift, spend money, support financially,
+      contribution, donar dinero, dar dinero al club, aportación, donativo, apoyar económicamente
+    `,
+  },
+  {
+    name: 'giftAid',
+    title: 'clubGiftAid.title',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/manage/swiftAid/club' },
+    needs: ['canEditProducts'],
+    askInstead: 'administrator',
+    words: `
+      gift aid, tax relief, tax on donations, charity, hmrc, claim tax,
+      desgravación, impuestos de las donaciones, reclamar impuestos
+    `,
+  },
+  {
+    name: 'rewards',
+    title: 'rewards.title',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/rewards' },
+    words: `
+      shopping, discounts, vouchers, cashback,
+      compras, descuentos, cupones
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,65 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'home',
+    title: 'tabs.home',
+    icon: 'home-outline',
+    opens: { appPath: '/app/dashboard' },
+    words: `
+      dashboard, start page, news, newsfeed, what’s new,
+      inicio, portada, noticias, novedades
+    `,
+  },
+  {
+    name: 'switchClub',
+    title: 'search.changeClub',
+    icon: 'swap-horizontal-outline',
+    opens: { funcName: 'switchClub' },
+    words: `
+      other club, second club, my clubs, change between clubs, two clubs,
+      cambiar de club, otro club, mis clubes
+    `,
+  },
+  {
+    name: 'createClub',
+    icon: 'add-circle-outline',
+    opens: { appPath: '/welcome/create' },
+    isHelp: true,
+    words: `
+      new club, start my own club, set up a club, found a club, found a new association, our own club,
+      crear un club, fundar un club, club nuevo, montar un club, abrir un club
+    `,
+  },
+  {
+    name: 'achievements',
+    title: 'achievements.title',
+    icon: 'trophy-outline',
+    opens: { funcName: 'achievements' },
+    needs: ['isManager'],
+    words: `
+      badges, medals, progress,
+      insignias, logros
+    `,
+  },
+  {
+    name: 'logOut',
+    title: 'sideMenu.logout',
+    icon: 'log-out-outline',
+    opens: { funcName: 'logout' },
+    words: `
+      log out, log off, sign out, exit, leave a shared computer, exit the app, end my session,
+      leave the app,
+      cerrar sesión, desconectar, salir de la cuenta, salir de la aplicación, salir
+    `,
+  },
+  {
+    name: 'changeLanguage',
+    icon: 'language-outline',
+    opens: { funcName: 'switchLanguage' },
+    words: `
+      language, spanish, english, translate, change language,
+      idioma, español, castellano, inglés, traducir, cambiar idioma
+    `,
+  },
+] satisfies SearchEntry[];

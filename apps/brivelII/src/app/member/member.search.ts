@@ -1,0 +1,212 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'myProfile',
+    title: 'search.myProfile',
+    icon: 'person-outline',
+    opens: { funcName: 'myProfile' },
+    words: `
+      me, my photo, my details, my account, birthday, my family, my children, data about me,
+      personal data, what does the club know, profile, my page, edit my profile, profile picture,
+      which data is stored, data protection, see my data,
+      yo, mi foto, mis datos, mi cuenta, cumpleaños, mi familia, mis hijos, datos personales,
+      qué datos tiene el club, perfil, foto de perfil, qué datos guardan, ver mis datos
+    `,
+  },
+  {
+    name: 'changeDetails',
+    icon: 'create-outline',
+    opens: { funcName: 'myProfile' },
+    isHelp: true,
+    words: `
+      new phone number, new mobile, lost my phone, moved house, new address, change my name,
+      married name, change email, wrong birthday, correct my date of birth, update my details,
+      login number, edit profile, change mobile, phone lost, new sim, new phone, update address,
+      new surname, can’t log in with the old number, mistake in my birthday, change date of birth,
+      correct my data, login with another number,
+      móvil nuevo, he perdido el móvil, me he mudado, nueva dirección, cambiar el correo,
+      fecha de nacimiento mal, corregir mis datos, cambiar de número, editar perfil, teléfono nuevo,
+      perdí el móvil, nueva tarjeta sim, cambiar apellidos, error en mi fecha de nacimiento,
+      cambiar mis datos
+    `,
+  },
+  {
+    name: 'addFamily',
+    icon: 'people-outline',
+    opens: { funcName: 'addGuardian' },
+    words: `
+      register, add my child, register my son, register my daughter, register both children,
+      second child, other parent, father wants to see everything, give my husband access, my partner,
+      guardian, grandparent, link my child, family account, add children, add kids,
+      my wife needs access, my husband needs access, give the other parent access, second parent,
+      mother and father, invite dad, invite mum, partner access, share with my wife, register child,
+      enrol a child, sibling, brother, sister, add the father,
+      añadir a mi hijo, apuntar a mi hija, inscribir a los dos niños, el otro padre,
+      que el padre lo vea todo, acceso para mi marido, tutor, mi pareja, vincular a mi hijo,
+      añadir hijos, mi mujer necesita acceso, acceso para la madre, acceso para el padre,
+      segundo progenitor, hermano, hermana, inscribir a mi hijo, dar de alta a mi hijo
+    `,
+  },
+  {
+    name: 'removeGuardian',
+    icon: 'person-remove-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      separated, divorce, ex husband, ex-wife, new partner should see nothing, remove a guardian,
+      remove a parent, custody, ex-husband access, ex-partner, remove the father, remove the mother,
+      take away access, new boyfriend, new girlfriend, hide from my ex, revoke access,
+      other parent should not see, privacy after separation,
+      separados, divorcio, exmarido, exmujer, la nueva pareja no debe ver nada, quitar un tutor,
+      custodia, quitar acceso al padre, quitar acceso a la madre, mi ex, ocultar a mi ex, nuevo novio,
+      nueva novia
+    `,
+  },
+  {
+    name: 'photoConsent',
+    icon: 'camera-outline',
+    opens: { funcName: 'myProfile' },
+    isHelp: true,
+    words: `
+      photos of my child, no photos, photo permission, publish pictures, image rights, consent, privacy,
+      withdraw consent, forbid photos, don’t publish my child, don’t publish pictures, no pictures,
+      picture rights, photo rights, photo consent, child must not be in photos,
+      hide my child on the website, publication,
+      fotos de mi hijo, sin fotos, permiso de fotos, derechos de imagen, consentimiento, privacidad,
+      prohibir fotos, no publicar fotos, no publicar a mi hijo, derechos de fotos,
+      que no salga en la web
+    `,
+  },
+  {
+    name: 'myStats',
+    icon: 'stats-chart-outline',
+    opens: { funcName: 'myProfile' },
+    isHelp: true,
+    words: `
+      how many matches have I played, my goals, my statistics, appearances, my season, caps,
+      goals I scored, games played, number of matches, how many goals have I scored, my results,
+      personal statistics, my performance, how often did I play,
+      cuántos partidos he jugado, mis goles, mis estadísticas, mi temporada, goles que he marcado,
+      partidos jugados, cuántos goles llevo, estadísticas personales
+    `,
+  },
+  {
+    name: 'childAccount',
+    icon: 'person-circle-outline',
+    opens: { funcName: 'myProfile' },
+    isHelp: true,
+    words: `
+      my child wants their own login, child turns 16, own account, teenager account, son wants the app,
+      daughter wants the app, login for my child, teenager login, login for my son, phone for my son,
+      daughter gets her own account, child’s own phone, separate account, independent account,
+      16 years old, own access,
+      cuenta para mi hijo, mi hija cumple 16, cuenta propia, que mi hijo entre solo,
+      mi hijo quiere la aplicación, cuenta para adolescente, cuenta separada,
+      que mi hija tenga la aplicación, 16 años
+    `,
+  },
+  {
+    name: 'changeTeam',
+    icon: 'swap-horizontal-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      put a player in a team, change team, move up a team, older team, play in two teams, switch teams,
+      put somebody in a team, remove from the team, transfer a player, age group, other team,
+      other age group, next age group, promote a player, put into another squad,
+      wants to play in another team, assign to a team, allocate teams, second team,
+      remove player from team,
+      cambiar de equipo, subir de equipo, equipo de mayores, jugar en dos equipos,
+      poner a alguien en un equipo, quitar del equipo, cambiar de categoría, otro equipo,
+      otra categoría, ascender a un jugador, asignar equipo, segundo equipo, sacar del equipo
+    `,
+  },
+  {
+    name: 'makeCoach',
+    icon: 'ribbon-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      assistant coach, new coach, team manager, somebody else runs the team,
+      on holiday and leave the team to somebody, hand over the team, head of juniors, section manager,
+      captain, share the work, deputy, second coach, responsible for a section, responsible for juniors,
+      co-trainer, co-coach, substitute coach, give my assistant access, replacement coach, stand-in,
+      while I am away, coach rights, section leader, junior coordinator, head of section,
+      department head, let somebody manage the team, delegate, coach of the new team, team leader,
+      entrenador ayudante, nuevo entrenador, responsable del equipo, dejar el equipo a otro,
+      coordinador, jefe de sección, capitán, segundo entrenador, delegado, entrenador suplente,
+      acceso para mi ayudante, responsable de juveniles, coordinador de la cantera, delegar,
+      mientras estoy fuera
+    `,
+  },
+  {
+    name: 'editMember',
+    icon: 'create-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
+    isHelp: true,
+    words: `
+      member moved house, member’s new phone number, correct a name, wrong email of a member,
+      edit a member, update somebody’s address, wrong number of a member, update member,
+      change address for somebody, correct a birthday, new phone of a member, member data,
+      un miembro se ha mudado, nuevo teléfono de un socio, corregir un nombre, editar un miembro,
+      datos de un socio, cambiar móvil de un jugador, actualizar miembro, dirección de un miembro
+    `,
+  },
+  {
+    name: 'deleteMember',
+    icon: 'trash-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      delete a member, somebody left the club, kick out, expel, my child stops playing,
+      take my child out, deregister, unsubscribe a member, delete data of a child, erase data,
+      right to be forgotten, gdpr, duplicate member, same person twice, merge two records, ban a member,
+      exclude, suspend a member, take off the list, left the club, remove a player, member resigned,
+      former member, child quits, son quits, no longer plays, stop my child’s membership,
+      cancel child’s membership, revoke access, block a former member, delete profile, remove data,
+      eliminar un miembro, dar de baja, alguien ha dejado el club, expulsar, mi hijo deja de jugar,
+      borrar a mi hijo, borrar los datos, miembro duplicado, dos veces la misma persona,
+      echar a un socio, excluir, ya no juega, ya no está en el club, mi hija ya no juega, exsocio,
+      borrar perfil, quitar de la lista, baja de un jugador
+    `,
+  },
+  {
+    name: 'makeAdmin',
+    icon: 'key-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canSetUpClub'],
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      new admin, admin rights, hand over the club, give access, permissions, successor,
+      remove an administrator, step down, make someone admin, transfer ownership, new owner,
+      new president, new chairman, replace me, hand over, give admin rights, second admin, co-admin,
+      somebody else should run the club, transfer the club, I want to step back, full access,
+      permisos de administrador, ceder el club, nuevo administrador, dar acceso,
+      quitar un administrador, sucesor, traspasar el club, nuevo presidente, otro administrador,
+      que otro lleve el club, dejar el cargo, sustituirme, acceso completo
+    `,
+  },
+  {
+    name: 'duplicateMember',
+    icon: 'copy-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
+    isHelp: true,
+    words: `
+      duplicate member, merge two records, two accounts, double entry, same person twice,
+      combine accounts, combine profiles, merge accounts, two profiles for one person, double member,
+      double profile, exists twice,
+      miembro duplicado, unir dos fichas, dos cuentas, repetido, dos veces la misma persona,
+      juntar cuentas, perfil repetido, fusionar, está dos veces
+    `,
+  },
+] satisfies SearchEntry[];

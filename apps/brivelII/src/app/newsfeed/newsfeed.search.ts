@@ -1,0 +1,43 @@
+import type { SearchEntry } from '@app/area-search';
+import { canPostNews } from '@common/rights';
+
+export default [
+  {
+    name: 'notifications',
+    title: 'tabs.notifications',
+    icon: 'notifications-outline',
+    opens: { appPath: '/app/notifications' },
+    words: `
+      alerts, bell, what did I miss, unread notifications, what’s new for me, notification list,
+      something happened,
+      avisos, notificaciones, campana, alertas, qué hay de nuevo, novedades para mí
+    `,
+  },
+  {
+    name: 'newPost',
+    title: 'home.newPost.heading',
+    icon: 'create-outline',
+    opens: { funcName: 'newPost' },
+    isAvailable: ({ user, labels, club }) => canPostNews(user, labels, club),
+    words: `
+      post photos, upload pictures, share photos of the tournament, publish news,
+      put photos where parents find them, announce something, write on the newsfeed, pictures, photos,
+      album, tournament pictures, put photos online, share an album, say thank you to everybody,
+      post something, inform the club, show pictures to the parents,
+      subir fotos, publicar fotos, compartir fotos del torneo, publicar una noticia, poner fotos, álbum,
+      fotos, fotos del torneo, publicar algo, enseñar fotos a los padres
+    `,
+  },
+  {
+    name: 'reportPost',
+    icon: 'flag-outline',
+    opens: { appPath: '/app/dashboard' },
+    isHelp: true,
+    words: `
+      report a post, delete a post, remove a photo of my child, take down a picture, offensive comment,
+      inappropriate post, photo without permission, my child’s photo is in the app,
+      denunciar una publicación, borrar una publicación, quitar una foto de mi hijo,
+      comentario ofensivo, foto sin permiso
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,44 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'accounts',
+    title: 'clubTools.tools.accounts',
+    text: 'clubTools.about.accounts',
+    icon: 'business-outline',
+    tool: 'accounts',
+    askInstead: 'administrator',
+    words: `
+      bank account of the club, connect a bank, stripe, gocardless, card payments, direct debit,
+      payouts, where does the money go, iban of the club, set up bank, payment provider,
+      bank details of the club, change the bank,
+      cuenta del club, conectar el banco, cuenta bancaria, pagos con tarjeta, domiciliaciones,
+      dónde va el dinero, iban del club, datos bancarios del club, cambiar de banco
+    `,
+  },
+  {
+    name: 'takePayments',
+    title: 'clubTools.tools.brivelPay',
+    text: 'clubTools.about.brivelPay',
+    icon: 'card-outline',
+    opens: { funcName: 'brivelPay' },
+    needs: ['canEditProducts'],
+    words: `
+      set up payments, accept payments, collect money online, take money, start taking money,
+      activate payments, online payments,
+      configurar pagos, aceptar pagos, cobrar por internet, empezar a cobrar, activar pagos,
+      pagos en línea
+    `,
+  },
+  {
+    name: 'xero',
+    title: 'clubTools.tools.xero',
+    text: 'clubTools.about.xero',
+    icon: 'calculator-outline',
+    tool: 'xero',
+    words: `
+      bookkeeping, accounting software, account codes,
+      contabilidad, programa de contabilidad
+    `,
+  },
+] satisfies SearchEntry[];

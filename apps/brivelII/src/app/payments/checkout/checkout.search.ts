@@ -1,0 +1,88 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'myPayments',
+    title: 'search.payments',
+    icon: 'card-outline',
+    opens: { appPath: '/app/payments' },
+    words: `
+      pay, owe, my bills, invoice, membership fee, subs, dues, kit, shirt, shop, pay for both children,
+      pay everything, pay by card, social membership, pay the deposit, buy a shirt, club jacket,
+      merchandise, pay in instalments, fee, pay the club, pay money, pay the bill, open invoice,
+      amount due, pay everything at once, outstanding payments, what I have to pay, yearly fee,
+      annual fee, join fee, pay membership, buy membership, pay a fine, pay for my child, monthly fee,
+      season fee, checkout, basket, new shirt for my son, parent pays for a shirt,
+      pagar, qué debo, mis facturas, cuota, cuota de socio, ropa, camiseta, tienda,
+      pagar por los dos niños, pagar con tarjeta, chándal, pagar a plazos, pagar al club,
+      factura pendiente, importe, pagar todo, cuota anual, comprar cuota, pagar una multa,
+      pagar por mi hijo, cuota mensual, cesta
+    `,
+  },
+  {
+    name: 'receipts',
+    icon: 'receipt-outline',
+    opens: { appPath: '/app/payments?tab=history' },
+    words: `
+      receipt, proof of payment, invoice for my employer, what have I paid, payment history,
+      did my payment go through, tax, print invoice, bill as pdf, confirmation of payment,
+      payment confirmation, paid invoices, old invoices, download invoice, invoice copy, tax receipt,
+      recibo, justificante, comprobante de pago, qué he pagado, historial de pagos,
+      factura para la empresa, factura en pdf, confirmación de pago, facturas pagadas,
+      facturas antiguas, descargar factura, copia de la factura
+    `,
+  },
+  {
+    name: 'paymentMethods',
+    title: 'payments.details.heading',
+    icon: 'wallet-outline',
+    opens: { appPath: '/app/payments/details' },
+    words: `
+      new card, change my bank account, credit card, debit card, iban, direct debit, delete my card,
+      expired card, standing order, change credit card, bank details, payment method, pay automatically,
+      automatic payment, apple pay, paypal, sepa,
+      tarjeta nueva, cambiar cuenta bancaria, domiciliación, borrar mi tarjeta, tarjeta caducada,
+      recibo domiciliado, datos bancarios, forma de pago, pago automático, paypal
+    `,
+  },
+  {
+    name: 'membershipCard',
+    title: 'sideMenu.membershipCard',
+    icon: 'id-card-outline',
+    opens: { appPath: '/app/payments' },
+    isHelp: true,
+    words: `
+      member card, proof of membership, membership number, id, member id, my card, club card,
+      digital card, proof that I’m a member,
+      carné, carnet de socio, número de socio, acreditación, tarjeta de socio, carné digital
+    `,
+  },
+  {
+    name: 'payLater',
+    icon: 'hourglass-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      can’t afford it, hardship, ask for more time, pay later, discount, concession, student price,
+      reduced fee, pay in parts, extension, too expensive, student, unemployed, less money,
+      cheaper for me, help with the fee, fee is too high, can’t pay, delay payment, financial help,
+      no puedo pagar, pagar más tarde, descuento, aplazar el pago, precio reducido, pagar por partes,
+      demasiado caro, estudiante, en paro, ayuda con la cuota, no tengo dinero, retrasar el pago
+    `,
+  },
+  {
+    name: 'buyTicket',
+    icon: 'ticket-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      tickets for the ball, dinner, summer camp, social event, ticket for a friend, ticket for a guest,
+      book a place, sign up for a trip, christmas party, buy entry, buy tickets, ticket, weekend trip,
+      tournament trip, pay for a trip, trip deposit, book for the party, friend wants to come,
+      bring a friend, seats,
+      entradas para la cena, entrada para el baile, fiesta, campamento, entrada para un amigo,
+      reservar plaza, apuntarse a un viaje, comprar entrada, entrada, excursión, pagar la excursión,
+      llevar a un amigo, asientos
+    `,
+  },
+] satisfies SearchEntry[];

@@ -1,0 +1,148 @@
+/**
+ * Words that mean the same to somebody who searches, in English and Spanish. The search finds an entry with any word of a
+ * line if the entry contains another word of this line. Each word may be in one line only.
+ */
+export const synonyms = `
+cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
+training, trainings, practice, practise, training session, drill session, entrenamiento, entrenamientos, entreno, entrenos, entrenar
+match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
+event, events, evento, eventos
+calendar, diary, schedule, timetable, calendario, agenda, horario
+money, dinero
+cash, metálico, efectivo, en mano
+pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan, abonar
+unpaid, not paid, hasnt paid, havent paid, didnt pay, owe, owes, owing, owed, debt, debts, debtor, arrears, outstanding, sin pagar, no ha pagado, no han pagado, no pagan, deber, debe, deben, debo, deuda, deudas, moroso, morosos, impagado, impagados
+bill, bills, invoice, invoices, factura, facturas
+receipt, receipts, proof of payment, recibo, recibos, justificante, comprobante
+refund, refunds, refunding, reimburse, reimbursement, money back, give back, give money back, giving money back, return money, devolver, devolver dinero, devolución, reembolso, reembolsar
+price, prices, cost, costs, how much, precio, precios, coste, cuesta, cuánto cuesta, cuánto vale
+membership, memberships, fee, fees, dues, subs, subscription, subscriptions, cuota, cuotas, membresía
+member, members, person, people, somebody, someone, miembro, miembros, socio, socios, socia, persona, personas, gente, alguien
+player, players, jugador, jugadora, jugadores
+child, children, kid, kids, son, daughter, boy, boys, girl, girls, junior, juniors, hijo, hija, hijos, niño, niña, niños, crío, peque
+teenager, teen, teenage, adolescente, adolescentes
+parent, parents, mother, father, mum, mom, mums, dad, dads, guardian, guardians, padre, madre, padres, madres, mamá, papá, tutor, tutores
+partner, wife, husband, spouse, marido, mujer, esposa, esposo, pareja
+grandmother, grandfather, grandma, grandpa, gran, granny, nan, grandparent, grandparents, abuela, abuelo, abuelos
+separated, divorce, divorced, separation, ex, custody, separados, divorcio, divorciados, custodia
+coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable
+team, teams, equipo, equipos, plantilla
+squad, squads, lineup, line up, starting eleven, starting 11, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria
+pick, choose, select, selection, elegir, escoger, seleccionar, convocar
+group, groups, grupo, grupos
+section, sections, department, division, sección, secciones
+venue, venues, pitch, pitches, ground, grounds, field, fields, court, courts, stadium, location, campo, campos, pista, pabellón, sede, instalación, instalaciones, lugar, lugares, cancha
+address, addresses, dirección, direcciones, domicilio
+directions, route, get there, how to get, map, way, cómo llegar, cómo se llega, ruta, mapa, camino
+phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono, celular, número de teléfono
+email, emails, mail, mails, e mail, correo, correos, correo electrónico
+log out, logout, log off, logoff, sign out, signout, sign off, cerrar sesión, cerrar la sesión, desconectar, desconectarme
+log in, login, log on, sign in, signin, password, contraseña, iniciar sesión, entrar
+message, messages, write, text, texting, contact, tell, mensaje, mensajes, escribir, contactar, decir, avisar
+notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
+everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
+new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer
+delete, remove, erase, take down, take off, take out, get rid of, kick out, throw out, eliminar, borrar, quitar, echar
+change, edit, update, correct, modify, amend, alter, cambiar, cambio, editar, modificar, corregir, actualizar, rectificar
+attendance, roll call, take the register, presence, present, absent, absence, absences, asistencia, pasar lista, presente, ausencias, faltas
+sign up, signup, signing up, registration, enrol, enroll, enrolment, join, joining, inscribir, inscripción, inscribirse, apuntar, apuntarse, apuntarme, matricular, matrícula, registrar, dar de alta, alta
+available, availability, disponible, disponibilidad
+answer, answers, reply, replies, respond, response, responses, rsvp, contestar, contestado, responder, respuesta, respuestas
+remind, reminder, reminders, chase, chasing, nudge, recordar, recordatorio, recordatorios, reclamar
+overdue, late payment, late payers, vencido, atrasado, retrasado
+result, results, score, scores, scoreline, resultado, resultados, marcador, tanteo
+goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
+statistics, statistic, stats, numbers, figures, estadística, estadísticas, números
+photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
+video, videos, film, vídeo, vídeos
+injury, injuries, injured, hurt, lesión, lesiones, lesionado, lesionada
+ill, sick, unwell, illness, enfermo, enferma, malo, mala, enfermedad
+holiday, holidays, vacation, vacations, vacaciones
+away game, away match, away ground, partido fuera, campo contrario
+medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
+document, documents, file, files, pdf, documento, documentos, archivo, archivos, fichero
+folder, folders, carpeta, carpetas
+spreadsheet, spreadsheets, excel, csv, hoja de cálculo
+import, upload, importar, subir, cargar
+download, export, exporting, descargar, exportar, bajar
+print, printing, imprimir
+website, websites, web site, webpage, web page, homepage, site, web, página web, sitio web
+sponsor, sponsors, sponsorship, patrocinador, patrocinadores, patrocinio
+poster, posters, flyer, flyers, graphic, graphics, cartel, carteles, gráfico
+ticket, tickets, entrada, entradas, boleto, boletos
+party, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
+trip, trips, tour, excursion, viaje, viajes, excursión
+camp, camps, campamento, campus
+volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios
+instalment, instalments, installment, installments, in parts, ten parts, monthly, per month, every month, payment plan, plazos, a plazos, mensual, mensuales, fraccionar, mes a mes
+bank, banco, bancaria
+card, cards, tarjeta, tarjetas
+direct debit, direct debits, standing order, domiciliación, domiciliar, recibo domiciliado
+discount, discounts, reduction, reduced, concession, concessions, cheaper, descuento, descuentos, rebaja, reducido, más barato
+hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro
+tax, taxes, vat, iva, impuesto, impuestos
+accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
+income, revenue, earnings, takings, ingresos
+donation, donations, donate, donativo, donar, donación, donaciones
+fine, fines, penalty, multa, multas, multar, sanción
+shirt, shirts, jersey, jerseys, kit, kits, clothing, clothes, jacket, jackets, hoodie, hoodies, merchandise, merch, uniform, camiseta, camisetas, ropa, equipación, chaqueta, chaquetas, sudadera, sudaderas, chándal
+shop, store, tienda
+order, orders, pedido, pedidos
+buy, purchase, comprar, compra
+season, seasons, temporada, temporadas
+administrator, administrators, admin, admins, administrador, administradora, administradores
+treasurer, treasurers, tesorero, tesorera
+roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
+invite, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, dar de baja, baja, salirme
+block, blocking, bloquear
+bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
+chat, chats, conversation, conversations, conversación, conversaciones
+poll, polls, vote, voting, survey, encuesta, encuestas, votación, votar
+settings, setting, preferences, options, ajustes, configuración, preferencias, opciones
+language, languages, idioma, idiomas, lengua
+lift, lifts, ride, carpool, car pool, car share, car sharing, room in the car, compartir coche
+collect, collects, collected, collecting, pick up, picks up, picked up, picking up, pickup, fetch, recoger, recoge, recogida
+charge, charges, charging, ask for money, collect money, collecting money, cobrar, cobro, cobros
+visitor, visitors, guest, guests, visitante, visitantes, invitado, invitados
+deadline, deadlines, cut off, fecha límite, plazo
+move, moves, moving, reschedule, rescheduled, postpone, postponed, mover, aplazar, trasladar
+duplicate, duplicates, duplicated, twice, double, duplicado, duplicada, dos veces, repetido
+trial, taster, try out, tries out, trying out, try training, prueba, probar
+standings, league table, ranking, clasificación, tabla de la liga
+committee, board, directiva, junta, junta directiva
+meeting, agm, annual meeting, reunión, asamblea, junta general
+newsletter, circular, announcement, boletín, comunicado
+help, tutorial, instructions, ayuda, instrucciones
+article, articles, news story, artículo, noticia
+report, reports, informe, informes
+crest, badge, logo, emblem, escudo, emblema
+colour, colours, color, colors, colores
+check in, checkin, checked in, check ins, registro de entrada
+code, codes, código, códigos
+birthday, birthdays, date of birth, birth date, dob, cumpleaños, fecha de nacimiento
+name, names, surname, nombre, apellido
+account, accounts, cuenta, cuentas
+profile, perfil
+privacy, gdpr, data protection, personal data, privacidad, protección de datos, datos personales
+`;
+
+/** These words may stand within a synonym with several words, as in "log me out". */
+export const fillWords = 'me my it them him her the a an our your his el la los las mi mis';
+
+/** Words that say nothing about what somebody is looking for. */
+export const commonWords = `
+a an the i im ive id me my mine myself we us our you your he she it its his her him them they their this that these those
+how do does did done can could cant cannot may might must need needs want wants would like should will wont shall please
+is are was were be been being am have has had having get gets got getting to for from of off in on at by with about into and or but so if as
+where what which who whom whose when why there here not no dont doesnt isnt arent any some just also still now again
+see view show find look looking search check go going let lets know put give take takes taken took enter
+tonight today tomorrow yesterday week weekend monday tuesday wednesday thursday friday saturday sunday
+el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo cuando cuándo donde dónde quien quién quienes cual cuál
+yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
+quiero quiere quisiera queremos puedo puede podemos poder necesito necesita debería gustaría voy va ir no ya muy más este esta estos estas ese esa eso esto
+ver mirar encontrar buscar saber poner
+january february march april may june july august september october november december
+enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
+hoy mañana ayer semana lunes martes miércoles jueves viernes sábado domingo
+`;

@@ -1,0 +1,233 @@
+import { meaningOf, partsOf, type TextPart, wordsWithSynonyms } from './word-forms';
+
+export interface TaskDocument {
+  ref: string;
+  title: string;
+  /** What people may type, with commas between the phrases. */
+  words: string;
+  text: string;
+  /** Less than 1 for something that should stand behind others, such as what only an administrator can do. */
+  weight?: number;
+}
+
+export interface TaskMatch {
+  ref: string;
+  score: number;
+  /** Whether the text contains only whole words without mistakes. */
+  isExact: boolean;
+}
+
+interface IndexedTask {
+  ref: string;
+  weight: number;
+  /** The title and each phrase, as sets of meanings. */
+  phrases: ReadonlySet<string>[];
+}
+
+/** A part of the searched text with the meanings that it may have, and how certain each of them is. */
+interface SearchedPart {
+  certainties: ReadonlyMap<string, number>;
+  isExact: boolean;
+}
+
+const TITLE_VALUE = 1;
+const WORDS_VALUE = 0.9;
+const TEXT_VALUE = 0.35;
+
+const COMPLETED_WORD_CERTAINTY = 0.8;
+const CORRECTED_WORD_CERTAINTY = 0.7;
+/** Shorter words are never corrected, because they are similar to too many other words. */
+const MIN_CORRECTED_LENGTH = 5;
+const MIN_LENGTH_FOR_TWO_MISTAKES = 8;
+const MIN_COMPLETED_LENGTH = 2;
+
+/** A task must contain at least this part of the searched text. Rare words count more than frequent ones. */
+const MIN_COVERAGE = 0.25;
+/** Tasks are left out if the best one fits much better. */
+const MIN_SHARE_OF_BEST = 0.6;
+/** How much it counts if one of the task's phrases is similar to the whole text. */
+const PHRASE_VALUE = 0.6;
+
+/**
+ * Finds what people want to do by their own words. It knows synonyms and other forms of words, and accepts typing errors.
+ * In contrast to `SearchIndex`, a result doesn't need to contain all words, and the best one comes first.
+ */
+export class TaskIndex {
+  private readonly tasks: IndexedTask[] = [];
+  /** For each meaning, the tasks in which it occurs, and how much it counts there. */
+  private readonly valuesByMeaning = new Map<string, Map<number, number>>();
+  /** All words of the tasks and their synonyms. */
+  private readonly knownWords = new Set(wordsWithSynonyms);
+
+  add({ ref, title, words, text, weight = 1 }: TaskDocument): void {
+    const phrases = [title, ...words.split(',')].map((phrase) => this.readMeanings(phrase));
+    const index = this.tasks.push({ ref, weight, phrases }) - 1;
+    const [titleMeanings = new Set<string>(), ...otherMeanings] = phrases;
+    this.addMeanings(index, this.readMeanings(text), TEXT_VALUE);
+    for (const meanings of otherMeanings) {
+      this.addMeanings(index, meanings, WORDS_VALUE);
+    }
+    this.addMeanings(index, titleMeanings, TITLE_VALUE);
+  }
+
+  private readMeanings(text: string): Set<string> {
+    const parts = partsOf(text);
+    for (const { word, meaning } of parts) {
+      if (!meaning) {
+        this.knownWords.add(word);
+      }
+    }
+    return new Set(parts.map(({ word, meaning }) => meaning ?? meaningOf(word)));
+  }
+
+  private addMeanings(taskIndex: number, meanings: ReadonlySet<string>, value: number): void {
+    for (const meaning of meanings) {
+      const values = this.valuesByMeaning.get(meaning) ?? new Map<number, number>();
+      values.set(taskIndex, Math.max(value, values.get(taskIndex) ?? 0));
+      this.valuesByMeaning.set(meaning, values);
+    }
+  }
+
+  /** Returns the tasks that fit the text, with the best ones first. */
+  search(text: string): TaskMatch[] {
+    const textParts = partsOf(text);
+    const parts = textParts.map((part, index) => this.interpret(part, index === textParts.length - 1));
+    const isExact = parts.every((part) => part.isExact);
+    const rarities = parts.map((part) => this.rarityOf(part));
+    const totalRarity = rarities.reduce((total, rarity) => total + rarity, 0);
+
+    const scores = new Map<number, number>();
+    for (const [partIndex, part] of parts.entries()) {
+      const share = (rarities[partIndex] ?? 0) / totalRarity;
+      for (const [taskIndex, value] of this.valuesOf(part)) {
+        scores.set(taskIndex, (scores.get(taskIndex) ?? 0) + value * share);
+      }
+    }
+
+    const matches = Array.from(scores)
+      .filter(([, coverage]) => coverage >= MIN_COVERAGE)
+      .map(([taskIndex, coverage]) => {
+        const { ref, weight, phrases } = this.tasks[taskIndex] as IndexedTask;
+        const similarity = Math.max(...phrases.map((phrase) => this.compare(parts, rarities, phrase)));
+        return { ref, score: weight * (coverage + PHRASE_VALUE * similarity), isExact };
+      })
+      .sort((one, other) => other.score - one.score);
+    const minScore = (matches[0]?.score ?? 0) * MIN_SHARE_OF_BEST;
+    return matches.filter(({ score }) => score >= minScore);
+  }
+
+  /** Finds out what a part of the searched text may mean. The last word may be incomplete. */
+  private interpret({ word, meaning }: TextPart, isLast: boolean): SearchedPart {
+    if (meaning) return { certainties: new Map([[meaning, 1]]), isExact: true };
+
+    const certainties = new Map<string, number>();
+    const isKnown = this.knownWords.has(word) || this.valuesByMeaning.has(meaningOf(word));
+    if (isKnown) {
+      certainties.set(meaningOf(word), 1);
+    }
+    if (isLast && word.length >= MIN_COMPLETED_LENGTH) {
+      this.addMeaningsOfWords(certainties, COMPLETED_WORD_CERTAINTY, (known) => known.startsWith(word));
+    }
+    if (!certainties.size && word.length >= MIN_CORRECTED_LENGTH) {
+      const maxMistakes = word.length >= MIN_LENGTH_FOR_TWO_MISTAKES ? 2 : 1;
+      for (let mistakes = 1; mistakes <= maxMistakes && !certainties.size; mistakes++) {
+        this.addMeaningsOfWords(certainties, CORRECTED_WORD_CERTAINTY, (known) =>
+          hasFewMistakes(word, known, mistakes),
+        );
+      }
+    }
+    return { certainties, isExact: isKnown };
+  }
+
+  private addMeaningsOfWords(
+    certainties: Map<string, number>,
+    certainty: number,
+    isPossible: (knownWord: string) => boolean,
+  ): void {
+    for (const knownWord of this.knownWords) {
+      if (!isPossible(knownWord)) continue;
+
+      const meaning = meaningOf(knownWord);
+      certainties.set(meaning, Math.max(certainty, certainties.get(meaning) ?? 0));
+    }
+  }
+
+  /** Returns how much this part of the text counts in each task that contains it. */
+  private valuesOf({ certainties }: SearchedPart): Map<number, number> {
+    const values = new Map<number, number>();
+    for (const [meaning, certainty] of certainties) {
+      for (const [taskIndex, value] of this.valuesByMeaning.get(meaning) ?? []) {
+        values.set(taskIndex, Math.max(value * certainty, values.get(taskIndex) ?? 0));
+      }
+    }
+    return values;
+  }
+
+  /** A word that only a few tasks contain says more about what somebody wants than a frequent one. */
+  private rarityOf(part: SearchedPart): number {
+    const frequency = this.valuesOf(part).size || this.tasks.length / 4;
+    return Math.log(1 + this.tasks.length / (1 + frequency));
+  }
+
+  /** Returns 1 if a phrase has the same meaning as the searched text, and 0 if they have nothing in common. */
+  private compare(
+    parts: readonly SearchedPart[],
+    rarities: readonly number[],
+    phrase: ReadonlySet<string>,
+  ): number {
+    let common = 0;
+    let onlyInText = 0;
+    const found = new Set<string>();
+    for (const [index, { certainties }] of parts.entries()) {
+      const meaning = [...certainties.keys()].find((one) => phrase.has(one));
+      const rarity = rarities[index] ?? 0;
+      if (meaning === undefined) {
+        onlyInText += rarity;
+      } else {
+        common += rarity * (certainties.get(meaning) ?? 0);
+        found.add(meaning);
+      }
+    }
+    if (!common) return 0;
+
+    let onlyInPhrase = 0;
+    for (const meaning of phrase) {
+      if (!found.has(meaning)) {
+        onlyInPhrase += Math.log(
+          1 + this.tasks.length / (1 + (this.valuesByMeaning.get(meaning)?.size ?? 0)),
+        );
+      }
+    }
+    return common / (common + onlyInText + onlyInPhrase);
+  }
+}
+
+/** Whether a word becomes the known one with this number of wrong, missing, additional or swapped letters. */
+function hasFewMistakes(word: string, knownWord: string, maxMistakes: number): boolean {
+  if (Math.abs(word.length - knownWord.length) > maxMistakes) return false;
+  return countMistakes(word, knownWord, maxMistakes) <= maxMistakes;
+}
+
+/** Counts the mistakes from left to right. Stops as soon as there are too many. */
+function countMistakes(word: string, knownWord: string, maxMistakes: number): number {
+  let start = 0;
+  while (start < word.length && word[start] === knownWord[start]) {
+    start++;
+  }
+  const rest = word.slice(start);
+  const knownRest = knownWord.slice(start);
+  if (!rest || !knownRest) return Math.max(rest.length, knownRest.length);
+  if (maxMistakes === 0) return 1;
+
+  const left = maxMistakes - 1;
+  const isSwapped = rest[0] === knownRest[1] && rest[1] === knownRest[0];
+  return (
+    1 +
+    Math.min(
+      countMistakes(rest.slice(1), knownRest.slice(1), left),
+      countMistakes(rest.slice(1), knownRest, left),
+      countMistakes(rest, knownRest.slice(1), left),
+      isSwapped ? countMistakes(rest.slice(2), knownRest.slice(2), left) : Infinity,
+    )
+  );
+}

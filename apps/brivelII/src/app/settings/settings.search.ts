@@ -1,0 +1,76 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'settings',
+    title: 'search.settings',
+    icon: 'settings-outline',
+    opens: { appPath: '/app/settings' },
+    words: `
+      preferences, options, configuration, setup, my settings, app settings,
+      preferencias, opciones, configuración, mis ajustes
+    `,
+  },
+  {
+    name: 'fewerNotifications',
+    icon: 'notifications-off-outline',
+    opens: { appPath: '/app/settings' },
+    isHelp: true,
+    words: `
+      too many notifications, turn off notifications, none at night, stop push messages, do not disturb,
+      silence, only matches, quiet, no notifications arrive, notifications, push off, mute at night,
+      mute everything, stop alerts, sleep, phone rings at night, turn off sound,
+      only important notifications, reduce notifications,
+      demasiados avisos, quitar notificaciones, nada por la noche, no molestar, silencio, solo partidos,
+      no me llegan los avisos, silenciar por la noche, apagar avisos, suena de noche, solo lo importante
+    `,
+  },
+  {
+    name: 'teamNotifications',
+    title: 'settings.teamNotifications',
+    icon: 'notifications-outline',
+    opens: { appPath: '/app/settings?section=Notifications' },
+    needs: ['isTeamManager'],
+    words: `
+      notifications as a coach, notifications of one team, every reply,
+      avisos como entrenador, avisos de un equipo
+    `,
+  },
+  {
+    name: 'emailPreferences',
+    icon: 'mail-outline',
+    opens: { appPath: '/app/settings' },
+    isHelp: true,
+    words: `
+      unsubscribe, no more emails, too much mail, spam, newsletter, stay a member but no emails,
+      cancel emails, no mail, mailing list, email settings, stop newsletter, opt out,
+      darse de baja de los correos, no más correos, demasiados correos, boletín, cancelar suscripción,
+      no más mails, lista de correo, quitar boletín
+    `,
+  },
+  {
+    name: 'leaveClub',
+    icon: 'exit-outline',
+    opens: { appPath: '/app/settings' },
+    isHelp: true,
+    words: `
+      quit the club, cancel my membership, resign, delete my account, end my membership, remove me,
+      come back later, stop being a member, delete my data, unsubscribe from the club, end membership,
+      unregister, deregister, exit club, cancel account, terminate, cancellation, stop my membership,
+      goodbye, leave at the end of the season,
+      darme de baja, dejar de ser socio, cancelar mi cuota, borrar mi cuenta, eliminar mis datos,
+      salir del club, terminar, cancelar cuenta, baja del club, me voy del club, dejo el club
+    `,
+  },
+  {
+    name: 'largeText',
+    icon: 'text-outline',
+    isHelp: true,
+    words: `
+      font size, bigger letters, poor eyesight, can’t read it, too small, accessibility, zoom,
+      can’t see well, bigger font, large print, glasses, eyes,
+      tamaño de letra, letra grande, no veo bien, demasiado pequeño, accesibilidad, ampliar, gafas,
+      no leo bien, aumentar letra
+    `,
+  },
+] satisfies SearchEntry[];

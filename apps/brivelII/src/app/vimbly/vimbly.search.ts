@@ -1,0 +1,30 @@
+import type { SearchEntry } from '@app/area-search';
+
+export default [
+  {
+    name: 'graphics',
+    title: 'clubTools.tools.vimbly',
+    text: 'clubTools.about.vimbly',
+    icon: 'images-outline',
+    tool: 'vimbly',
+    words: `
+      picture for social media, instagram post, make a poster, line-up picture, lineup graphic,
+      share the result, facebook, flyer, video of the match, instagram, social media, facebook post,
+      match poster, make a picture, picture with the line-up, reel, story, post the result,
+      publicación para instagram, cartel, imagen con la alineación, compartir el resultado,
+      redes sociales, folleto, cartel del partido, hacer una imagen, historia, vídeo para redes
+    `,
+  },
+  {
+    name: 'media',
+    title: 'mediaLibrary.menu',
+    icon: 'image-outline',
+    opens: { appPath: '/app/media' },
+    words: `
+      picture library, team photos, album, upload photos, gallery, find a photo, pictures of the club,
+      stored photos, all photos, video library,
+      biblioteca de fotos, fotos del equipo, álbum, subir fotos, galería, todas las fotos,
+      fotos guardadas
+    `,
+  },
+] satisfies SearchEntry[];
