@@ -55,7 +55,7 @@ export default [
     words: `
       announce to all members, push message, email all members, tell everybody about the annual meeting,
       write to the whole club, with an attachment, newsletter, inform all members, email to everyone,
-      invite everybody to the general meeting, rundmail, mail the club, letter to members, send agenda,
+      invite everybody to the general meeting, mail the club, letter to members, send agenda,
       avisar a todos los miembros, correo a todos los socios, mensaje a todo el club,
       convocar la asamblea, circular, con un archivo adjunto, informar a todos los socios,
       carta a los socios, enviar el orden del día
@@ -95,8 +95,8 @@ export default [
     words: `
       bullying, harassment, somebody bothers me, abuse, safeguarding, unwanted messages,
       complaint about a member, block a person, insult, somebody annoys me, someone annoys me, bully,
-      mobbing, stalker, unwanted contact, someone is mean, feel unsafe,
-      stop somebody from writing to me, offensive messages, report abuse, ban somebody,
+      stalker, unwanted contact, someone is mean, feel unsafe, stop somebody from writing to me,
+      offensive messages, report abuse, ban somebody,
       acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
       protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
       denunciar acoso

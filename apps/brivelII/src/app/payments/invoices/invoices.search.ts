@@ -18,7 +18,10 @@ export default [
   {
     name: 'paymentReports',
     icon: 'document-text-outline',
-    opens: { appPath: '/app/manage/paymentCenter/reports', desktopPath: '/app/manage/md/paymentCenter/reports' },
+    opens: {
+      appPath: '/app/manage/paymentCenter/reports',
+      desktopPath: '/app/manage/md/paymentCenter/reports',
+    },
     needs: ['canManagePayments', 'canManageSectionPayments'],
     words: `
       payments of last season, income this month, how much has come in, money received, accountant,
@@ -131,7 +134,10 @@ export default [
   {
     name: 'refund',
     icon: 'arrow-undo-circle-outline',
-    opens: { appPath: '/app/manage/paymentCenter/reports', desktopPath: '/app/manage/md/paymentCenter/reports' },
+    opens: {
+      appPath: '/app/manage/paymentCenter/reports',
+      desktopPath: '/app/manage/md/paymentCenter/reports',
+    },
     needs: ['canManagePayments'],
     isHelp: true,
     askInstead: 'treasurer',
@@ -164,7 +170,10 @@ export default [
   {
     name: 'failedPayments',
     icon: 'alert-circle-outline',
-    opens: { appPath: '/app/manage/paymentCenter/autoPayDisputes', desktopPath: '/app/manage/md/paymentCenter/autoPayDisputes' },
+    opens: {
+      appPath: '/app/manage/paymentCenter/autoPayDisputes',
+      desktopPath: '/app/manage/md/paymentCenter/autoPayDisputes',
+    },
     needs: ['canManagePayments'],
     words: `
       payment failed, autopay, direct debit failed, card declined, disputes, bounced payment,

@@ -56,8 +56,8 @@ export class TaskIndex {
   private readonly tasks: IndexedTask[] = [];
   /** For each meaning, the tasks in which it occurs, and how much it counts there. */
   private readonly valuesByMeaning = new Map<string, Map<number, number>>();
-  /** All words of the tasks and their synonyms. */
-  private readonly knownWords = new Set(wordsWithSynonyms);
+  /** All words of the tasks and their synonyms, with their meanings. */
+  private readonly knownWords = new Map(wordsWithSynonyms.map((word) => [word, meaningOf(word)]));
 
   add({ ref, title, words, text, weight = 1 }: TaskDocument): void {
     const phrases = [title, ...words.split(',')].map((phrase) => this.readMeanings(phrase));
@@ -71,13 +71,13 @@ export class TaskIndex {
   }
 
   private readMeanings(text: string): Set<string> {
-    const parts = partsOf(text);
-    for (const { word, meaning } of parts) {
-      if (!meaning) {
-        this.knownWords.add(word);
-      }
-    }
-    return new Set(parts.map(({ word, meaning }) => meaning ?? meaningOf(word)));
+    return new Set(partsOf(text).map(({ word, meaning }) => meaning ?? this.learnWord(word)));
+  }
+
+  private learnWord(word: string): string {
+    const meaning = this.knownWords.get(word) ?? meaningOf(word);
+    this.knownWords.set(word, meaning);
+    return meaning;
   }
 
   private addMeanings(taskIndex: number, meanings: ReadonlySet<string>, value: number): void {
@@ -144,10 +144,9 @@ export class TaskIndex {
     certainty: number,
     isPossible: (knownWord: string) => boolean,
   ): void {
-    for (const knownWord of this.knownWords) {
+    for (const [knownWord, meaning] of this.knownWords) {
       if (!isPossible(knownWord)) continue;
 
-      const meaning = meaningOf(knownWord);
       certainties.set(meaning, Math.max(certainty, certainties.get(meaning) ?? 0));
     }
   }
