@@ -53,6 +53,11 @@ const ways: Record<string, (story: Story, name: string) => Promise<unknown>> = {
     await ask(name, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Wren Ito') });
     await write(name, chat);
   },
+  'in a group with an adult who has never opened the app': async (story, name) => {
+    const { world, startGroup, write } = story;
+    Object.assign(world.personNamed('Wren Ito'), { registered: -1, lastActive: -1 });
+    await write(name, await startGroup(name, child, 'Wren Ito'));
+  },
   'in the title of such a group': async ({ ask, id, startGroup }, name) => {
     const chat = await startGroup(name, child, 'Wren Ito');
     await ask(name, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Wren Ito') });

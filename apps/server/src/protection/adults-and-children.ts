@@ -2,6 +2,7 @@ import type { OtherAdultNeeded } from '@common/wire/chats';
 import { support } from '../chats/chats';
 import { chatsOf } from '../chats/state';
 import { Refusal, type Session } from '../handlers';
+import { hasOpenedClub } from '../letters';
 import { addressesAndNumbersOf } from '../sign-up/accounts';
 
 /** A chat or a private discussion in which somebody wants to write. It may not exist yet. */
@@ -32,8 +33,16 @@ export function refuseToBeAloneWithChild(
   const childId = otherIds.find((id) => isChild(id) && !isOwnChild(id));
   if (!childId) return;
 
+  const guardianIds = new Set(otherIds.flatMap((id) => chats.guardianIdsReadingAlong(club, id, true)));
   const canSignIn = (id: number) => addressesAndNumbersOf(world.accounts.get(id)!).length > 0;
-  const canOtherAdultRead = otherIds.some((id) => !isChild(id) && canSignIn(id));
+  // Otherwise, a coach could add somebody who never uses the app.
+  const usesClub = (id: number) => {
+    const member = world.membership(club, id);
+    return !!member && hasOpenedClub(world, member);
+  };
+  const canOtherAdultRead = otherIds.some(
+    (id) => !isChild(id) && canSignIn(id) && (guardianIds.has(id) || usesClub(id)),
+  );
   // A coach has to reach the whole team, even if no parent is in the club.
   const canTeamRead = !!isForTeam && otherIds.length > 1;
   if (canOtherAdultRead || canTeamRead || isBegunByChild()) return;

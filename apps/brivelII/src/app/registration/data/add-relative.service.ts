@@ -28,6 +28,9 @@ import { ClubRegisterService } from './club-register.service';
 
 const GUARDIAN_REMINDER_INTERVAL_MS = 7 * DAY_MS;
 
+/** The name under which the app stores when somebody was last asked for a guardian, and doesn't want to add one now. */
+const guardianLaterAction = ({ addressBookId }: OpenClub) => `guardianLater${addressBookId}`;
+
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 
 /** Adds children and guardians to a family in the club. It opens the same page on which new members register. */
@@ -82,9 +85,9 @@ export class AddRelativeService {
   async guardianCheck(user: CurrentUser, club: OpenClub): Promise<void> {
     if (isWaiting(user)) return;
 
-    const declinedAction = `guardianLater${club.addressBookId}`;
-    const lastDeclined = await firstDefinedValue(this.userActions.hasAction(declinedAction));
-    if (lastDeclined && lastDeclined.latestDate > Date.now() - GUARDIAN_REMINDER_INTERVAL_MS) return;
+    const laterAction = guardianLaterAction(club);
+    const lastPostponed = await firstDefinedValue(this.userActions.hasAction(laterAction));
+    if (lastPostponed && lastPostponed.latestDate > Date.now() - GUARDIAN_REMINDER_INTERVAL_MS) return;
 
     // This can appear right after the start, before the texts are loaded.
     await this.language.loadAllTexts();
@@ -95,7 +98,7 @@ export class AddRelativeService {
     if (wantsToAdd) {
       await this.openRegistration(club, { ...user, dependants: {} });
     } else {
-      this.userActions.record(declinedAction);
+      this.userActions.record(laterAction);
     }
   }
 
@@ -123,6 +126,8 @@ export class AddRelativeService {
     const isPlaceRequested = players.some(({ asked }) => asked);
     const mustGuardianWait = guardians.some(({ waiting }) => waiting);
     if (mustGuardianWait) {
+      // Until the club accepts the guardian, the child would be asked for one at each start.
+      this.userActions.record(guardianLaterAction(club));
       await this.toasts.presentToastWithOptions('addRelative.guardianWaits', 'addRelative.done');
     } else if (isPlaceRequested) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
