@@ -4,6 +4,7 @@ import { chatsOf } from '../chats/state';
 import { Refusal, type Session } from '../handlers';
 import { hasOpenedClub } from '../letters';
 import { addressesAndNumbersOf } from '../sign-up/accounts';
+import type { World } from '../world';
 
 /** A chat or a private discussion in which somebody wants to write. It may not exist yet. */
 export interface PlannedConversation {
@@ -33,16 +34,12 @@ export function refuseToBeAloneWithChild(
   const childId = otherIds.find((id) => isChild(id) && !isOwnChild(id));
   if (!childId) return;
 
-  const guardianIds = new Set(otherIds.flatMap((id) => chats.guardianIdsReadingAlong(club, id, true)));
+  const isGuardian = (id: number) =>
+    otherIds.some((otherId) => chats.guardianIdsReadingAlong(club, otherId, true).includes(id));
   const canSignIn = (id: number) => addressesAndNumbersOf(world.accounts.get(id)!).length > 0;
-  // Otherwise, a coach could add somebody who never uses the app.
-  const usesClub = (id: number) => {
-    const member = world.membership(club, id);
-    return !!member && hasOpenedClub(world, member);
-  };
-  const canOtherAdultRead = otherIds.some(
-    (id) => !isChild(id) && canSignIn(id) && (guardianIds.has(id) || usesClub(id)),
-  );
+  const canOtherAdultRead = otherIds
+    .filter((id) => !isChild(id))
+    .some((id) => (isGuardian(id) ? canSignIn(id) : usesClub(world, club, id)));
   // A coach has to reach the whole team, even if no parent is in the club.
   const canTeamRead = !!isForTeam && otherIds.length > 1;
   if (canOtherAdultRead || canTeamRead || isBegunByChild()) return;
@@ -52,4 +49,10 @@ export function refuseToBeAloneWithChild(
     `${firstName} is under 18, and no other adult could read this chat. Here, you can only answer. To write first, please start a group with another adult, such as a coach.`,
     { needsOtherAdult: true } satisfies OtherAdultNeeded,
   );
+}
+
+/** Whether a member has opened the club. Otherwise, a coach could add somebody to the chat who never reads it. */
+function usesClub(world: World, club: string, userId: number): boolean {
+  const member = world.membership(club, userId);
+  return !!member && hasOpenedClub(world, member);
 }
