@@ -1,3 +1,4 @@
+import { canManageMembers } from '@common/rights';
 import { Contacts, labelsOf } from '../contacts/records';
 import { addGuardiansToTeam, putOnTeam } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
@@ -48,7 +49,7 @@ export function markAsSelfRegistered(world: World, { addressId }: Member): void 
 
 /**
  * Notifies the managers of these teams that somebody has joined or would like to join. If a team has no manager, the
- * administrators are notified.
+ * administrators who decide about members are notified.
  */
 export function notifyTeamManagers(
   world: World,
@@ -58,13 +59,14 @@ export function notifyTeamManagers(
 ): void {
   const { club, userAccountId: newMemberId } = newMember;
   const otherMembers = world.members(club).filter((member) => !member.waiting && member !== newMember);
-  const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
+  const contacts = new Contacts(world, club);
+  const membersManagers = otherMembers.filter((member) => canManageMembers(contacts.contactOf(member)));
   const teams = labelsOf(world, club).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
   for (const { contactLabelId, name, displayTeam } of teams) {
     const managers = otherMembers.filter(({ roles }) =>
       roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
     );
-    const recipients = managers.length ? managers : administrators;
+    const recipients = managers.length ? managers : membersManagers;
     const team = { contactLabelId, name, displayTeam };
     const content = { contentType: 'ContactLabel', contactLabel: team };
     for (const { userAccountId: recipientId } of recipients) {
