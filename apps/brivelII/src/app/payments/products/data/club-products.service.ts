@@ -451,7 +451,8 @@ export class ClubProductsService {
     this.wss.pushes('productsChanged').subscribe(() => {
       // The club may have started its next season, in which the products have new ids.
       this.latestSeasonRequestedAt = 0;
-      this.requests.clearCache('latestClubSeason');
+      this.seasons.next(undefined);
+      this.requests.clearCache('latestClubSeason', 'getAllClubSeasons');
       this.invalidateProducts();
     });
   }

@@ -139,6 +139,16 @@ it('keeps selling the products of the running season after another one was saved
   expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'Newer' });
 });
 
+it('notices that a colleague has archived a season', async () => {
+  const { cps, answers, changed } = setUp({ getAllClubSeasons: { clubSeasons: [season(1)] } });
+  const remembered = async () => (await cps.getAllClubSeasons({ remembered: true })) || [];
+  expect(await remembered()).toHaveLength(1);
+  answers['getAllClubSeasons'] = { clubSeasons: [{ ...season(1), archived: 5 }, season(2)] };
+  expect(await remembered()).toHaveLength(1);
+  changed.next({});
+  expect(await remembered()).toMatchObject([{ archived: 5 }, { clubSeasonId: 2 }]);
+});
+
 it('moves on to the next season, unless the user is looking at another one', async () => {
   const { cps, answers, changed } = setUp({ latestClubSeason: { clubSeason: season(1) } });
   const current = async () => (await cps.getCurrentClubSeason()) || undefined;
