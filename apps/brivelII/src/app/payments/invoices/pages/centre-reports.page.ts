@@ -488,7 +488,7 @@ export class PaymentCentreReportsPage {
       case 'notes':
         return row.notes ?? '';
       case 'failNotes':
-        return row.failNotes ? this.language.translateServerMessage(row.failNotes) : '';
+        return this.translateFailNotes(row.failNotes);
       case 'method':
         return this.paymentMethodText(row);
       default:
@@ -509,6 +509,12 @@ export class PaymentCentreReportsPage {
       default:
         return netAmountOf(invoice);
     }
+  }
+
+  /** Translates why a deferred payment failed. If its date has passed, the bank’s reason follows after a colon. */
+  private translateFailNotes(failNotes = ''): string {
+    const reasons = failNotes.split(' : ').filter(Boolean);
+    return reasons.map((reason) => this.language.translateServerMessage(reason)).join(' : ');
   }
 
   /** The name of the product, with what has happened to the invoice, such as a refund. */
