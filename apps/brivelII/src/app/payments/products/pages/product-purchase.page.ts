@@ -38,7 +38,7 @@ import { LongTextComponent } from '../components/long-text.component';
 import { ProductGalleryComponent } from '../components/product-gallery.component';
 import { ClubProductsService } from '../data/club-products.service';
 import { isActiveConcession } from '../data/concession-rows';
-import { isInTeamAsParent, isOnAnyTeam } from '../data/offered-products';
+import { isOnAnyTeam } from '../data/offered-products';
 import { getOptionName, getPaymentTerms, getPriceOptions } from '../data/ordered-options';
 import type { BasketLine, PurchaseResult } from '../products.screens';
 
@@ -165,14 +165,12 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!team) return;
 
     const allMembers = await this.everybody.loadAllMembers();
-    const members = allMembers.filter(({ addressLabels }) => {
-      const place = addressLabels.find(
-        (addressLabel) => isLive(addressLabel) && addressLabel.contactLabelId === team.contactLabelId,
+    const isPlayer = ({ addressLabels }: Contact) =>
+      addressLabels.some(
+        (place) => isLive(place) && place.contactLabelId === team.contactLabelId && place.clubRole.isPlayer,
       );
-      return !!place && !place.clubRole.isManager && !isInTeamAsParent(place);
-    });
     this.assignee.set(undefined);
-    this.assignedTeam.set({ team, members });
+    this.assignedTeam.set({ team, members: allMembers.filter(isPlayer) });
   }
 
   private async buyNow(): Promise<void> {
@@ -253,8 +251,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   /** Asks every player of a team for a donation. */
   private async assignToTeam(team: ContactLabel, members: Contact[]): Promise<void> {
-    const price = this.formatPrice(getPaymentTerms(this.product(), this.productInBasket()));
-    const values = { count: members.length, team: team.name, product: this.getOptionTitle(), price };
+    const values = { count: members.length, team: team.name, ...this.describeOrder() };
     const question = this.language.text('productPurchase.team.ask', values);
     const isConfirmed = await this.alerts.confirm(
       'productPurchase.assign.header',
@@ -264,19 +261,21 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (!isConfirmed) return;
 
     const sellerName = fullName(this.currentUser());
-    const failedMembers: Contact[] = [];
-    await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
-      const request = this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
-      const invoices = await this.invoices.createInvoices(request);
-      if (!invoices) {
-        failedMembers.push(member);
-      }
-    });
-    if (failedMembers.length) {
-      // Only those for whom it failed are asked if the user tries again.
-      this.assignedTeam.set({ team, members: failedMembers });
-      return;
+    const remainingMembers = new Set(members);
+    try {
+      await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
+        const request = this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
+        const invoices = await this.invoices.createInvoices(request);
+        if (invoices) {
+          remainingMembers.delete(member);
+        }
+      });
+    } finally {
+      // If the user tries again, nobody is asked twice.
+      this.assignedTeam.set({ team, members: [...remainingMembers] });
     }
+    if (remainingMembers.size) return;
+
     await this.close();
     await this.offerToShowOrders();
   }
@@ -316,15 +315,21 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   private confirmAssignment({ firstName, lastName }: Contact): Promise<boolean> {
-    const price = this.formatPrice(getPaymentTerms(this.product(), this.productInBasket()));
-    const quantityText = this.quantity() > 1 ? `${this.quantity()} × ` : '';
-    const product = quantityText + this.getOptionTitle();
     const name = fullName({ firstName, lastName });
     return this.alerts.confirm(
       'productPurchase.assign.header',
-      this.language.text('productPurchase.assign.ask', { name, product, price }),
+      this.language.text('productPurchase.assign.ask', { name, ...this.describeOrder() }),
       'productPurchase.assign.yes',
     );
+  }
+
+  /** The quantity and name of the product, such as "2 × Club hoodie", and the price of one. */
+  private describeOrder(): { product: string; price: string } {
+    const quantityText = this.quantity() > 1 ? `${this.quantity()} × ` : '';
+    return {
+      product: quantityText + this.getOptionTitle(),
+      price: this.formatPrice(getPaymentTerms(this.product(), this.productInBasket())),
+    };
   }
 
   /** Loads the product again after an order has failed, because its price may have changed. */
