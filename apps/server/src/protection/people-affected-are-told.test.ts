@@ -1,7 +1,7 @@
-import { DAY_MS, HOUR_MS } from '@common/time';
+import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
-import { expect, it } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
 import { Session } from '../handlers';
@@ -143,11 +143,13 @@ it('tells a mother each time that her card pays for her grown-up son', () => {
   expect(newsForMother()).toContainEqual(expect.stringMatching(`^StripeInvoice .* ${userAccountId}`));
 });
 
-it.each([
-  ['a late payment', -10 * DAY_MS, HOUR_MS, 'StripeInvoice overdue'],
-  ['a payment that isn’t due yet', 10 * DAY_MS, HOUR_MS, 'StripeInvoice created'],
-  ['nothing, if it was recorded by mistake a moment ago', -10 * DAY_MS, 0, undefined],
-])('tells a member whose cash no longer counts: %s', async (_, dueIn, paidAgo, expectedNews) => {
+it.each<[string, { dueIn?: number; paidAgo?: number; isReturned?: boolean }, string | undefined]>([
+  ['a late payment', { dueIn: -10 * DAY_MS }, 'StripeInvoice overdue'],
+  ['a payment that isn’t due yet', { dueIn: 10 * DAY_MS }, 'StripeInvoice created'],
+  ['nothing, if it was recorded by mistake a moment ago', { paidAgo: 0 }, undefined],
+  ['nothing, if they got the money back', { isReturned: true }, undefined],
+])('tells a member whose cash no longer counts: %s', async (_, payment, expectedNews) => {
+  const { dueIn = -10 * DAY_MS, paidAgo = HOUR_MS, isReturned = false } = payment;
   const { world, id, ask, charge, findProduct } = await setUpClub();
   const payer = 'Tomasz Quill';
   const [invoice] = await charge(await findProduct('Club hoodie'), payer, { by: treasurer });
@@ -156,7 +158,13 @@ it.each([
   const times = { paymentDueTimestamp: Date.now() + dueIn, paidTimestamp: Date.now() - paidAgo };
   ledgerOf(world)(club).changeInvoice(stripeInvoiceId, times, { userId: 0 });
 
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
   const newsForPayer = watchPaymentNews(world, id(payer));
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  if (isReturned) {
+    await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+  }
+  await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(newsForPayer()).toEqual(expectedNews ? [expectedNews] : []);
 });

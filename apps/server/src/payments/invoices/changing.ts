@@ -6,6 +6,7 @@ import {
   includedTax,
   instalmentNumber,
   isCredit,
+  isOwed,
   isPaid,
   isPastDue,
   isPaymentReceived,
@@ -15,6 +16,7 @@ import { isValidPrice, sumAmounts } from '@common/money';
 import type { InvoicesMethods, ShownSum } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
 import { isDeepStrictEqual } from 'node:util';
+import { runLater } from '../../background';
 import {
   allow,
   type HandlerRequest,
@@ -90,7 +92,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     withdrawIfBuyerWasDeclined(unpaidInvoice, session);
-    notifyOfUndonePayment(invoice, unpaidInvoice, session);
+    notifyOfUndonePayment(invoice, session);
     return { stripeInvoice: visibleInvoice(session, unpaidInvoice) };
   },
 
@@ -162,22 +164,24 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
 };
 
 /**
- * Tells a member that a payment no longer counts. If the payment was only recorded a moment ago, this corrects a slip, and
- * the member never heard of it.
+ * Tells a member that a payment no longer counts, unless the treasurer has only corrected a slip. To return cash, a
+ * treasurer undoes the payment and then deletes the invoice. So this waits a minute, and tells only members who still owe
+ * the money.
  */
-function notifyOfUndonePayment(
-  paidInvoice: StoredInvoice,
-  unpaidInvoice: StoredInvoice,
-  session: Session,
-): void {
-  const isCorrection = Date.now() - paidInvoice.paidTimestamp < TIME_TO_CORRECT_MS;
+function notifyOfUndonePayment({ stripeInvoiceId, paidTimestamp }: StoredInvoice, session: Session): void {
+  const isCorrection = Date.now() - paidTimestamp < TIME_TO_CORRECT_MS;
   if (isCorrection) return;
 
-  if (isPastDue(unpaidInvoice)) {
-    remindOfInvoices([unpaidInvoice], session);
-  } else {
-    notifyOfPaymentRequest(unpaidInvoice, session);
-  }
+  runLater(TIME_TO_CORRECT_MS, () => {
+    const invoice = ledgerOf(session.world)(session.club).findInvoice(stripeInvoiceId);
+    if (!invoice || !isOwed(invoice)) return;
+
+    if (isPastDue(invoice)) {
+      remindOfInvoices([invoice], session);
+    } else {
+      notifyOfPaymentRequest(invoice, session);
+    }
+  });
 }
 
 /** The full price of an invoice. `remaining` is the price without the parts that were already paid. */
