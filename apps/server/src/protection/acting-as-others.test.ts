@@ -2,6 +2,8 @@ import type { ClubAccesses } from '@common/wire/contacts';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { issueOfficersPass } from '../contacts/members';
+import { notificationsOf } from '../newsfeed/notifications';
+import { joinMoreTeams } from '../registration/team-requests';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
 import { completeRequest } from '../testing/whole';
@@ -142,6 +144,15 @@ it.each([
   const { waitingUsers } = await ask(officer, 'waitingUsers');
   expect(waitingUsers.length > 0).toBe(isAllowed);
   expect(!!(await createLink(child, 'assume'))).toBe(isAllowed);
+
+  const { teamId } = world.addTeam({ club, name: 'Team without a manager', kind: 'team', parentId: 0 });
+  const isOpen = () => false;
+  joinMoreTeams(world, world.membership(club, id(mother))!, [teamId], isOpen);
+  const isAsked = notificationsOf(world)
+    .visibleFor(id(officer))
+    .some(({ interactionType }) => interactionType.name === 'asked');
+  expect(isAsked).toBe(isAllowed);
+
   const updateFields = { address: { acceptedById: 1 } };
   const attempts = [
     ask(officer, 'updateProfile', { targetUserAccountId: applicant.userAccountId, updateFields } as never),
