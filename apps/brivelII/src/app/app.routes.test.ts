@@ -29,5 +29,7 @@ it('has a page or an action for everything that the menus, the search and the to
 function leadsToPage(address: string): boolean {
   const [path = ''] = address.split('?');
   const isInApp = path.startsWith('/app/');
-  return isInApp ? hasPage(path.replace('/app/', ''), routes) : routes.some((route) => `/${route.path}` === path);
+  return isInApp
+    ? hasPage(path.replace('/app/', ''), routes)
+    : routes.some((route) => `/${route.path}` === path);
 }
