@@ -9,7 +9,7 @@ import { managerShortcuts } from './search/data/search-pages';
 import { brandingSlide, documentsSlide, tutSlides } from './sign-up/data/onboarding-slides';
 
 it('has a page or an action for everything that the menus, the search and the tour offer', () => {
-  const ofHome = ['achievements', 'logout', 'myProfile', 'support', 'switchClub', 'switchLanguage'];
+  const ofHome = ['achievements', 'logout', 'myProfile', 'support', 'switchClub'];
   const actions = new Set([...ofHome, ...areas.flatMap(({ slots }) => Object.keys(slots?.actions ?? {}))]);
   const offered: PageLink[] = [
     ...linkTargets,

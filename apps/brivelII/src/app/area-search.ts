@@ -1,3 +1,4 @@
+import type { Job } from '@app/area-slots';
 import type { PageLink } from '@app/home/data/goto-page.service';
 import type { ToolName } from '@app/manage-club/data/club-tools';
 import type { Rights } from '@common/rights';
@@ -32,6 +33,8 @@ export interface SearchEntry {
    */
   words: string;
   opens?: PageLink;
+  /** Something that the entry does without opening a page. */
+  runs?: Job;
   /** The club's tool that the entry opens. Only people who can use this tool find the entry. */
   tool?: ToolName;
   /**

@@ -1,4 +1,5 @@
 import type { SearchEntry } from '@app/area-search';
+import { LanguageService } from '@app/platform/data/language.service';
 
 export default [
   {
@@ -56,7 +57,10 @@ export default [
   {
     name: 'changeLanguage',
     icon: 'language-outline',
-    opens: { funcName: 'switchLanguage' },
+    runs: async (app) => {
+      const language = app.get(LanguageService);
+      await language.choose(language.current() === 'en' ? 'es' : 'en');
+    },
     words: `
       language, spanish, english, translate, change language,
       idioma, español, castellano, inglés, traducir, cambiar idioma

@@ -1,7 +1,6 @@
 import { inject, Injectable, Injector } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type AreaActions } from '@app/area-slots';
-import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { inAppPath } from '@app/platform/data/urls';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -33,7 +32,6 @@ type Action = (data?: unknown) => Promise<unknown>;
 export class GotoPageService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);
-  private readonly language = inject(LanguageService);
   private readonly members = inject(MemberPageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -47,7 +45,6 @@ export class GotoPageService {
     doRefresh: () => this.account.reinit(),
     switchClub: (club) => this.modals.open(changeClub, typeof club === 'string' ? { newClub: club } : {}),
     logout: () => this.logOut.logout(),
-    switchLanguage: () => this.language.choose(this.language.current() === 'en' ? 'es' : 'en'),
     myProfile: () => this.members.open(this.account.getCurrentUser().userAccountId),
   };
 

@@ -1,5 +1,15 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, input, linkedSignal, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  effect,
+  inject,
+  Injector,
+  input,
+  linkedSignal,
+  signal,
+  untracked,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -61,6 +71,7 @@ const RESULTS_PER_STEP = 40;
 export class SearchResultsComponent {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly injector = inject(Injector);
   private readonly pageOpener = inject(GotoPageService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = inject(MemberPageService);
@@ -203,8 +214,13 @@ export class SearchResultsComponent {
 
   /** Opens a page or an action. If it needs an explanation, this comes first. */
   protected async openPage(page: PageRecord, ref?: string): Promise<void> {
-    const isConfirmed = !page.helpName || (await this.explain(page));
-    if (isConfirmed) {
+    const isConfirmed = !page.isHelp || (await this.explain(page));
+    if (!isConfirmed) return;
+
+    if (page.runs) {
+      this.closeSearch(ref);
+      await page.runs(this.injector);
+    } else {
       await this.gotoPage(page, ref);
     }
   }
@@ -213,7 +229,7 @@ export class SearchResultsComponent {
   private async explain(page: PageRecord): Promise<boolean> {
     const title = this.pageTitle(page);
     const leadsToPage = !!page.appPath || !!page.funcName;
-    if (leadsToPage) return this.alerts.confirm(title, page.description, 'search.takeMe', 'Close');
+    if (leadsToPage) return this.alerts.confirm(title, page.description, 'achievements.takeMe', 'Close');
 
     await this.alerts.showMessage(title, page.description);
     return false;

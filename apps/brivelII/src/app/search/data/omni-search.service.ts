@@ -306,10 +306,11 @@ export class OmniSearchService {
         addMatches(tasks);
         addMatches(matches);
       }
-      if (refs.size < ENOUGH_RESULTS) {
+      const isUnderstood = exactTasks.length > 0;
+      if (refs.size < ENOUGH_RESULTS && !isUnderstood) {
         addMatches(index.search(text));
       }
-      if (matches.length + exactTasks.length < ENOUGH_RESULTS) {
+      if (matches.length < ENOUGH_RESULTS && !isUnderstood) {
         addMatches(index.searchSimilarWords(text));
       }
       addMatches(this.messageIndex.search(query));

@@ -503,7 +503,7 @@ it.each(
   const allPhrases = readPhrases(name);
   const misses = allPhrases.filter(({ text, entries }) => {
     const isWanted = (result: SearchResult) =>
-      result.type === 'page' && entries.some(({ words }) => words === result.data.altNames);
+      result.type === 'page' && entries.some(({ name: entryName }) => entryName === result.data.entryName);
     return !search(text).slice(0, 3).some(isWanted);
   });
 

@@ -65,12 +65,13 @@ function hasRight({ needs, tool }: SearchEntry, { rights }: GuideContext): boole
 const findTool = ({ tool }: SearchEntry) => clubTools.find(({ name }) => name === tool);
 
 function createPage(entry: SearchEntry, context: GuideContext): PageRecord {
-  const page = {
+  return {
     ...describe(entry, context),
     ...(findTool(entry)?.link ?? entry.opens),
     ...findOnlyTeam(entry, context),
+    isHelp: entry.isHelp,
+    runs: entry.runs,
   };
-  return entry.isHelp ? { ...page, helpName: entry.name } : page;
 }
 
 /** Creates a help text for people who can't do this themselves. It says whom to ask. */
@@ -81,12 +82,13 @@ function createQuestion(
 ): PageRecord {
   const { text, opens } = helpers[helper];
   const description = textsByLanguage[context.language][text]?.text ?? '';
-  return { ...describe(entry, context), ...opens, description, helpName: entry.name };
+  return { ...describe(entry, context), ...opens, description, isHelp: true };
 }
 
 function describe(entry: SearchEntry, { language, translate }: GuideContext): PageRecord {
   const texts = textsByLanguage[language][entry.name];
   return {
+    entryName: entry.name,
     headingTranslateString: entry.title ?? '',
     otherHeading: texts?.title,
     description: entry.text ? translate(entry.text) : (texts?.text ?? ''),

@@ -1,3 +1,4 @@
+import type { Job } from '@app/area-slots';
 import type { PageLink } from '@app/home/data/goto-page.service';
 import type { Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -11,8 +12,12 @@ export interface PageRecord extends PageLink {
   altNames: string;
   /** What people can do there. */
   description?: string;
-  /** Only set for a help text. The app then shows the description before it opens the page. */
-  helpName?: string;
+  /** Something that happens instead of opening a page. */
+  runs?: Job;
+  /** The name of its entry in `<area>.search.ts`. */
+  entryName?: string;
+  /** Shows the description before it opens the page. */
+  isHelp?: boolean;
   /** Returns whether a person with these rights can open the page. */
   isAllowed?: (rights: Rights) => boolean;
   /** The name of an Ionicon. */
@@ -81,8 +86,17 @@ export function teamPages(
   return pages;
 }
 
-export function pageKey({ helpName, funcName, funcData = '', appPath = '' }: PageRecord): string {
-  if (helpName) return `page_help_${helpName}`;
+export function pageKey({
+  entryName,
+  isHelp,
+  runs,
+  funcName,
+  funcData = '',
+  appPath = '',
+}: PageRecord): string {
+  const sharesPage = isHelp || runs;
+  if (sharesPage) return `page_help_${entryName}`;
+
   const target = funcName ? `${funcName}${String(funcData)}` : appPath;
   return `page_${target}`;
 }

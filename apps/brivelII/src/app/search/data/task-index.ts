@@ -40,6 +40,12 @@ const CORRECTED_WORD_CERTAINTY = 0.7;
 const MIN_CORRECTED_LENGTH = 5;
 const MIN_LENGTH_FOR_TWO_MISTAKES = 8;
 const MIN_COMPLETED_LENGTH = 2;
+/**
+ * A shorter beginning of a word only finds titles with such a word. Otherwise, "ana" would find all synonyms of "añadir".
+ */
+const MIN_LENGTH_FOR_SYNONYMS = 4;
+/** Stands before a word of a title that has to be there itself, and not a synonym. */
+const LITERAL_SIGN = '"';
 
 /** A task must contain at least this part of the searched text. Rare words count more than frequent ones. */
 const MIN_COVERAGE = 0.25;
@@ -68,6 +74,8 @@ export class TaskIndex {
       this.addMeanings(index, meanings, WORDS_VALUE);
     }
     this.addMeanings(index, titleMeanings, TITLE_VALUE);
+    const titleWords = partsOf(title).flatMap(({ word }) => word.split(' '));
+    this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
   }
 
   private readMeanings(text: string): Set<string> {
@@ -125,8 +133,13 @@ export class TaskIndex {
     if (isKnown) {
       certainties.set(meaningOf(word), 1);
     }
-    if (isLast && word.length >= MIN_COMPLETED_LENGTH) {
+    if (isLast && word.length >= MIN_LENGTH_FOR_SYNONYMS) {
       this.addMeaningsOfWords(certainties, COMPLETED_WORD_CERTAINTY, (known) => known.startsWith(word));
+    } else if (isLast && word.length >= MIN_COMPLETED_LENGTH) {
+      const titleWords = [...this.valuesByMeaning.keys()].filter((meaning) =>
+        meaning.startsWith(`${LITERAL_SIGN}${word}`),
+      );
+      titleWords.forEach((titleWord) => certainties.set(titleWord, COMPLETED_WORD_CERTAINTY));
     }
     if (!certainties.size && word.length >= MIN_CORRECTED_LENGTH) {
       const maxMistakes = word.length >= MIN_LENGTH_FOR_TWO_MISTAKES ? 2 : 1;
