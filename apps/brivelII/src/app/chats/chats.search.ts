@@ -37,7 +37,7 @@ export default [
     words: `
       broadcast, write to the parents only, message all parents, mass message, email everybody,
       tell the whole team, write to all coaches, announcement, circular, newsletter,
-      message to everybody, group message, inform everyone, inform parents, notify parents,
+      message to everybody, parents, group message, inform everyone, inform parents, notify parents,
       notify the team, tell the families, email parents, all coaches, email the team, mail to all,
       bulk message, send information, only parents, tell everyone,
       difusión, escribir solo a los padres, mensaje a todos los padres,

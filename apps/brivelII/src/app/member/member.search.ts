@@ -66,7 +66,7 @@ export default [
   {
     name: 'photoConsent',
     icon: 'camera-outline',
-    opens: { funcName: 'myProfile' },
+    opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
       photos of my child, no photos, photo permission, publish pictures, image rights, consent, privacy,
@@ -168,10 +168,11 @@ export default [
     words: `
       delete a member, somebody left the club, kick out, expel, my child stops playing,
       take my child out, deregister, unsubscribe a member, delete data of a child, erase data,
-      right to be forgotten, gdpr, duplicate member, same person twice, merge two records, ban a member,
-      exclude, suspend a member, take off the list, left the club, remove a player, member resigned,
-      former member, child quits, son quits, no longer plays, stop my child’s membership,
-      cancel child’s membership, revoke access, block a former member, delete profile, remove data,
+      right to be forgotten, gdpr, duplicate member, same person twice, merge two records,
+      fire a member, ban a member, exclude, suspend a member, take off the list, left the club,
+      remove a player, member resigned, former member, child quits, son quits, no longer plays,
+      stop my child’s membership, cancel child’s membership, revoke access, block a former member,
+      delete profile, remove data,
       eliminar un miembro, dar de baja, alguien ha dejado el club, expulsar, mi hijo deja de jugar,
       borrar a mi hijo, borrar los datos, miembro duplicado, dos veces la misma persona,
       echar a un socio, excluir, ya no juega, ya no está en el club, mi hija ya no juega, exsocio,

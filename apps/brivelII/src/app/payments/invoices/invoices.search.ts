@@ -44,7 +44,7 @@ export default [
     needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
     words: `
       unpaid, not paid, remind people to pay, chase payments, late payers, overdue, debts, debtors,
-      outstanding money, which families owe money, more than a month late, send a reminder,
+      outstanding money, which families owe money, more than a month late, send a reminder, reminders,
       late payments, send reminders, payment reminder, dunning, overdue invoices, missing payments,
       people who didn’t pay, who didn’t pay, open invoices, remind everybody,
       quién no ha pagado, recordar el pago, morosos, impagados, reclamar pagos, deudas, retrasados,
@@ -158,10 +158,10 @@ export default [
     isHelp: true,
     words: `
       family can’t afford it, half the price, discount for a member, reduce an invoice, hardship,
-      more time to pay, part payment, change the amount, credit note, arrangement, let them pay later,
-      poor family, make it cheaper, extend the due date, delay the payment for somebody,
-      postpone a payment, instalments for one family, half the fee, special price, social rate,
-      payment arrangement, deferral,
+      more time to pay, part payment, change the amount, credit note, arrangement, payment extension,
+      let them pay later, poor family, make it cheaper, extend the due date,
+      delay the payment for somebody, postpone a payment, instalments for one family, half the fee,
+      special price, social rate, payment arrangement, deferral,
       familia que no puede pagar, mitad de precio, descuento para un miembro, más tiempo para pagar,
       pago parcial, cambiar el importe, rebaja, que paguen más tarde, familia sin dinero,
       más barato para alguien, retrasar un pago, media cuota, precio especial, aplazar

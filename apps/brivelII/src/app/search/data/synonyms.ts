@@ -1,6 +1,9 @@
 /**
  * Words that mean the same to somebody who searches, in English and Spanish. The search finds an entry with any word of a
  * line if the entry contains another word of this line. Each word may be in one line only.
+ *
+ * The search also recognises other forms of these words by their beginning. At the end are words that it would otherwise
+ * confuse, such as "page" with "pago".
  */
 export const synonyms = `
 cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
@@ -48,7 +51,7 @@ attendance, roll call, take the register, presence, present, absent, absence, ab
 sign up, signup, signing up, registration, enrol, enroll, enrolment, join, joining, inscribir, inscripción, inscribirse, apuntar, apuntarse, apuntarme, matricular, matrícula, registrar, dar de alta, alta
 available, availability, disponible, disponibilidad
 answer, answers, reply, replies, respond, response, responses, rsvp, contestar, contestado, responder, respuesta, respuestas
-remind, reminder, reminders, chase, chasing, nudge, recordar, recordatorio, recordatorios, reclamar
+remind, reminder, reminders, chase, chasing, nudge, recordar, recordatorio, recordatorios
 overdue, late payment, late payers, vencido, atrasado, retrasado
 result, results, score, scores, scoreline, resultado, resultados, marcador, tanteo
 goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
@@ -60,7 +63,7 @@ ill, sick, unwell, illness, enfermo, enferma, malo, mala, enfermedad
 holiday, holidays, vacation, vacations, vacaciones
 away game, away match, away ground, partido fuera, campo contrario
 medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
-document, documents, file, files, pdf, documento, documentos, archivo, archivos, fichero
+document, documents, docs, file, files, pdf, documento, documentos, archivo, archivos, fichero
 folder, folders, carpeta, carpetas
 spreadsheet, spreadsheets, excel, csv, hoja de cálculo
 import, upload, importar, subir, cargar
@@ -125,6 +128,30 @@ name, names, surname, nombre, apellido
 account, accounts, cuenta, cuentas
 profile, perfil
 privacy, gdpr, data protection, personal data, privacidad, protección de datos, datos personales
+gift aid, giftaid
+page, pages, página, páginas
+news, noticias, novedades
+ad, ads, advert, adverts, advertisement, advertise, anuncio, anuncios, anunciar, publicidad
+post, posts, publish, publishing, publicar, publicación, publicaciones
+inform, information, info, informar, información
+record, records, registrar pago
+place, places, seat, seats, plaza, plazas
+part, parts, parte, partes
+manage, managing, gestionar
+archive, archived, archivar
+fill, filled, fill in, rellenar
+appoint, nombrar
+amount, importe
+country, país
+end, fin, final
+due
+set
+log
+stand
+roll
+papers
+entre
+mal
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
