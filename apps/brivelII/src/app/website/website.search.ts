@@ -1,5 +1,4 @@
 import type { SearchEntry } from '@app/area-search';
-import { clubWebsiteUrl } from './data/site-links';
 
 export default [
   {
@@ -76,6 +75,7 @@ export default [
     icon: 'globe-outline',
     opens: { appPath: '/app/club-website' },
     needs: ['clubAdmin'],
+    isAvailable: ({ rights }) => !rights.isWebmaster,
     words: `
       website, create a website, first website, webmaster, homepage, page for the club, our webpage,
       build a site, club homepage, website builder, go online, web presence,
@@ -88,7 +88,6 @@ export default [
     title: 'sideMenu.website',
     icon: 'globe-outline',
     isHelp: true,
-    isAvailable: ({ club }) => !!clubWebsiteUrl(club),
     words: `
       homepage of the club, see the website, internet page, website, webpage, training times online,
       página web del club, ver la web, web, página web
