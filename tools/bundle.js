@@ -87,7 +87,9 @@ export async function bundle(app, folder) {
   const chunks = await combineFiles(build, groupNames, groupOf, textsOfHome);
 
   writeChunks(folder, chunks);
-  const { entry, links } = linkChunks(chunks);
+  const entry = chunks.find(({ isEntry }) => isEntry);
+  // The early script waits for this link to be loaded.
+  const links = [`<link rel="modulepreload" href="${entry.fileName}">`];
   const chunksOfGroups = (...names) => findChunksOfGroups(names, groupOf, chunks, entry);
   const chunksOfHome = chunksOfGroups('both', 'home');
   if (chunksOfHome.length) {
@@ -98,8 +100,8 @@ export async function bundle(app, folder) {
       tabs: chunksOfGroups('tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },
       allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },
-      socketWorker: findWorker('socket-worker', chunks, entry),
-      storeWorker: findWorker('store-worker', chunks, entry),
+      socketWorker: findWorker('socket-worker', entry),
+      storeWorker: findWorker('store-worker', entry),
     });
     links.push(`<script src="${scriptName}" async></script>`);
   }
@@ -108,7 +110,7 @@ export async function bundle(app, folder) {
 
 /** Reads the files that Angular's build has created, and what it says about them. */
 function readBuild(folder) {
-  const { inputs, outputs } = JSON.parse(readFileSync(`${folder}/stats.json`, 'utf8'));
+  const { inputs, outputs } = JSON.parse(readFileSync(`${folder}/browser-stats.json`, 'utf8'));
   const files = new Map(Object.entries(outputs).map(([path, output]) => [basename(path), output]));
   const fileNames = [...files.keys()];
   // Angular's build contains imports that only keep the order of files. Find the files that do nothing except for this,
@@ -351,7 +353,7 @@ function collectChunks(fileName, chunks, collectedNames = new Set()) {
 function writeChunks(folder, chunks) {
   const oldScripts = readdirSync(folder).filter((file) => /^(chunk|main)-\w+\.js$/.test(file));
   oldScripts.forEach((file) => rmSync(`${folder}/${file}`));
-  rmSync(`${folder}/stats.json`);
+  rmSync(`${folder}/browser-stats.json`);
   for (const chunk of chunks) {
     writeFileSync(`${folder}/${chunk.fileName}`, insertFileNames(chunk, chunks));
   }
@@ -366,16 +368,9 @@ function insertFileNames({ fileName, code }, chunks) {
   });
 }
 
-/** Finds the script with which the app starts, and creates links with which the browser loads its imports at once. */
-function linkChunks(chunks) {
-  const entry = chunks.find(({ isEntry }) => isEntry);
-  const links = entry.imports.map((file) => `<link rel="modulepreload" href="${file}">`);
-  return { entry, links };
-}
-
-/** Returns the names of a new file and its imports, without those that are loaded when the app starts. */
+/** Returns the names of a new file and its imports, without the script with which the app starts. */
 function withImports({ fileName, imports }, entry) {
-  return [fileName, ...imports.filter((file) => !entry.imports.includes(file))];
+  return [fileName, ...imports.filter((file) => file !== entry.fileName)];
 }
 
 function findChunksOfGroups(names, groupOf, chunks, entry) {
@@ -386,15 +381,12 @@ function findChunksOfGroups(names, groupOf, chunks, entry) {
   return [...new Set(fileNames)];
 }
 
-/** Finds the script of a worker, which is named in one of the first files. */
-function findWorker(name, chunks, entry) {
+/** Finds the script of a worker, which is named in the script with which the app starts. */
+function findWorker(name, entry) {
   const pattern = new RegExp(`\\b(worker-\\w+\\.js).{0,60}name:.${name}`);
-  const firstChunks = chunks.filter(({ fileName }) => entry.imports.includes(fileName));
-  for (const { code } of firstChunks) {
-    const [, script] = pattern.exec(code) ?? [];
-    if (script) return script;
-  }
-  throw new Error(`The first files don't name the ${name} any more: see tools/bundle.js`);
+  const [, script] = pattern.exec(entry.code) ?? [];
+  if (!script) throw new Error(`The first script doesn't name the ${name} any more: see tools/bundle.js`);
+  return script;
 }
 
 /**

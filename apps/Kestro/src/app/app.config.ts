@@ -1,5 +1,5 @@
 import { APP_BASE_HREF } from '@angular/common';
-import { provideHttpClient, withInterceptors } from '@angular/common/http';
+import { provideHttpClient, withInterceptors, withXhr } from '@angular/common/http';
 import {
   type ApplicationConfig,
   ErrorHandler,
@@ -49,7 +49,7 @@ export const appConfig: ApplicationConfig = {
     { provide: AREA_SLOTS, useValue: [] },
     // The app's files are in their own folder, but its pages have the same addresses as in the club app.
     { provide: APP_BASE_HREF, useValue: '/' },
-    provideHttpClient(withInterceptors([httpTimeoutInterceptor, urlRewriteInterceptor])),
+    provideHttpClient(withXhr(), withInterceptors([httpTimeoutInterceptor, urlRewriteInterceptor])),
     provideRouter([...visitorRoutes, ...otherAddresses], withComponentInputBinding()),
     { provide: RouteReuseStrategy, useClass: IonicRouteStrategy },
     provideIonicAngular({

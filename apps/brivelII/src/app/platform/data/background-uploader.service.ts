@@ -172,7 +172,7 @@ export class BackgroundUploader {
       body,
       headers: { timeout: String(PART_TIMEOUT_MS) },
       observe: 'events',
-      reportProgress: true,
+      reportUploadProgress: true,
       responseType: method === 'GET' ? 'json' : ('text' as 'json'),
     });
     const reportProgress = (event: HttpEvent<unknown>) => {

@@ -57,7 +57,7 @@ const isForeignHtml = (config: Config) => !!config.FORBID_TAGS?.length;
 
 /** The CSS properties that are allowed in HTML from outside the app. None of them can cover the app. */
 const ALLOWED_STYLES =
-  /^(color|background-color|text-(align|decoration.*)|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
+  /^(color|background-color|text-(align|decoration).*|font-.*|(max-)?(width|height)|(margin|padding)-.*|list-style-type|vertical-align)$/;
 
 /** Removes the CSS properties that aren't allowed from an attribute `style`. */
 function removeForbiddenStyles(attribute: { attrValue: string }): void {
