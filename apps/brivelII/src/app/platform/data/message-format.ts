@@ -5,7 +5,7 @@ import {
   TranslateCompiler,
   type TranslationObject,
 } from '@ngx-translate/core';
-import { IntlMessageFormat } from 'intl-messageformat';
+import { fillInMessage, type MessagePart, parseMessage } from './message-parts';
 
 /** Fills in texts with placeholders and plurals, such as "{count, plural, one {# player} other {# players}}". */
 @Injectable()
@@ -15,11 +15,11 @@ export class MessageFormatCompiler extends TranslateCompiler {
 
     // Writes large counts with a separator, as in "4,998 members". Plurals do this by themselves.
     const textWithSeparators = text.replaceAll('{count}', '{count, number}');
-    let message: IntlMessageFormat | undefined;
-    return (values) => {
+    let parts: MessagePart[] | undefined;
+    return (values = {}) => {
       try {
-        message ??= new IntlMessageFormat(textWithSeparators, language, undefined, { ignoreTag: true });
-        return String(message.format(values));
+        parts ??= parseMessage(textWithSeparators);
+        return fillInMessage(parts, values, language);
       } catch (error) {
         console.error(`The text "${text}" can't be filled in`, error);
         return text;
