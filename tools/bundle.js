@@ -33,6 +33,8 @@ const groups = {
       'search/components/search-tool.component',
       'side-menu/components/side-menu.component',
     ],
+    // Alerts, toasts and spinners, which visitors need as well.
+    messages: ['platform/data/overlay-controllers'],
     // The lists on the other tabs, which people may open as soon as they see the home page.
     tabs: [
       'chats/pages/chats-list.page',
@@ -97,7 +99,7 @@ export async function bundle(app, folder) {
     const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
     const scriptName = await writeEarlyScript(folder, {
       home: chunksOfHome,
-      tabs: chunksOfGroups('tabs').filter((file) => !chunksOfHome.includes(file)),
+      tabs: chunksOfGroups('messages', 'tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },
       allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },
       socketWorker: findWorker('socket-worker', entry),

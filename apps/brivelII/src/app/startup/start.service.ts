@@ -57,6 +57,11 @@ export class StartService {
         app.get(OpenedPageService);
       }),
     );
+    void this.runJob(
+      this.firstView.delayUntilFirstPageVisible(async () => {
+        await import('../platform/data/overlay-controllers');
+      }),
+    );
     this.account.isAuthenticated.pipe(first(Boolean)).subscribe(() => void this.runJobsOnceSignedIn());
     this.reportFirstView();
     this.runChecksAfterSignIn();

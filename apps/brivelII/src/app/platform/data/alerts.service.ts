@@ -1,6 +1,5 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, injectAsync } from '@angular/core';
 import type { AlertButton, AlertInput, AlertOptions } from '@ionic/angular';
-import { AlertController } from '@ionic/angular/alert-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { openOnce } from './open-once';
@@ -38,7 +37,9 @@ export interface QuestionOptions {
 /** Shows alerts: questions and messages that the person has to answer before they can go on. */
 @Injectable({ providedIn: 'root' })
 export class AlertsService {
-  private readonly controller = inject(AlertController);
+  private readonly loadController = injectAsync(
+    async () => (await import('./overlay-controllers')).AlertController,
+  );
   private readonly language = inject(LanguageService);
 
   alerts: HTMLIonAlertElement[] = [];
@@ -46,7 +47,8 @@ export class AlertsService {
   /** Creates an alert without showing it. */
   async create(settings: AlertSettings): Promise<HTMLIonAlertElement> {
     await this.language.loadAllTexts();
-    const alert = await this.controller.create(this.translateSettings(settings));
+    const controller = await this.loadController();
+    const alert = await controller.create(this.translateSettings(settings));
     if (settings.inputs && hasPhysicalKeyboard()) {
       focusFirstFieldWhenOpened(alert);
     }
@@ -195,8 +197,11 @@ export class AlertsService {
   }
 
   /** The alert that is open now, if there is one. */
-  getTop(): Promise<HTMLIonAlertElement | undefined> {
-    return this.controller.getTop();
+  async getTop(): Promise<HTMLIonAlertElement | undefined> {
+    if (!this.alerts.length) return undefined;
+
+    const controller = await this.loadController();
+    return controller.getTop();
   }
 
   dismissAllAlerts(): void {

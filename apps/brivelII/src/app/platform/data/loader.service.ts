@@ -1,6 +1,5 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, injectAsync } from '@angular/core';
 import type { LoadingOptions } from '@ionic/angular';
-import { LoadingController } from '@ionic/angular/loading-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { trackWork } from './pending-work';
@@ -23,7 +22,9 @@ type LoaderSettings = Omit<LoadingOptions, 'message'> & {
  */
 @Injectable({ providedIn: 'root' })
 export class LoaderService {
-  private readonly controller = inject(LoadingController);
+  private readonly loadController = injectAsync(
+    async () => (await import('./overlay-controllers')).LoadingController,
+  );
   private readonly language = inject(LanguageService);
 
   /** Whether the server can be reached. The service for the connection replaces this function. */
@@ -48,7 +49,8 @@ export class LoaderService {
     timeoutMs = 20_000,
     { message = '', offline = false, ...options }: LoaderSettings = {},
   ): Promise<T> {
-    const loader = await this.controller.create({
+    const controller = await this.loadController();
+    const loader = await controller.create({
       ...options,
       message: typeof message === 'string' ? escapeMarkup(this.language.text(message)) : message,
     });

@@ -1,5 +1,4 @@
-import { inject, Injectable } from '@angular/core';
-import { ToastController } from '@ionic/angular/toast-controller';
+import { inject, Injectable, injectAsync } from '@angular/core';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { moveBelowDialogs } from './toast.service';
@@ -9,7 +8,9 @@ const TOAST_DURATION_MS = 5000;
 /** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
 @Injectable({ providedIn: 'root' })
 export class RecoveryConflictService {
-  private readonly controller = inject(ToastController);
+  private readonly loadController = injectAsync(
+    async () => (await import('./overlay-controllers')).ToastController,
+  );
   private readonly language = inject(LanguageService);
 
   gotToast = false;
@@ -26,7 +27,8 @@ export class RecoveryConflictService {
     }, TOAST_DURATION_MS);
     // There are ten texts that say the same in different words.
     const message = this.language.text(`recoveryConflict.${this.getRandom(9)}`);
-    this.toast = await this.controller.create({
+    const controller = await this.loadController();
+    this.toast = await controller.create({
       message: escapeMarkup(message),
       position: 'middle',
       buttons: [{ text: this.language.text('Ok'), role: 'cancel' }],

@@ -1,6 +1,5 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Injectable, injectAsync } from '@angular/core';
 import type { ToastOptions } from '@ionic/angular';
-import { ToastController } from '@ionic/angular/toast-controller';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { ResolutionService } from './resolution.service';
@@ -22,7 +21,9 @@ interface ToastButton {
 /** Shows short messages over the page. Texts may be keys of the dictionary. */
 @Injectable({ providedIn: 'root' })
 export class ToastService {
-  private readonly controller = inject(ToastController);
+  private readonly loadController = injectAsync(
+    async () => (await import('./overlay-controllers')).ToastController,
+  );
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
   private lastToast: { text: string; requestedAt: number; toast?: HTMLIonToastElement } = {
@@ -69,7 +70,8 @@ export class ToastService {
     if (button?.id) {
       options.id = button.id;
     }
-    const toast = await this.controller.create(options);
+    const controller = await this.loadController();
+    const toast = await controller.create(options);
     // If a toast with the same text is still open, the new one replaces it.
     void previous?.toast?.dismiss();
     if (this.lastToast.text === text) {
@@ -112,7 +114,8 @@ export class ToastService {
     if (id) {
       options.id = id;
     }
-    const toast = await this.controller.create(options);
+    const controller = await this.loadController();
+    const toast = await controller.create(options);
     moveBelowDialogs(toast);
     await toast.present();
     positionAnchor?.remove();
