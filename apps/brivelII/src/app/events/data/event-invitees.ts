@@ -1,5 +1,4 @@
-import { inject } from '@angular/core';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { inject, injectAsync } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -58,7 +57,10 @@ type InvitedUserMethod =
 /** The people who are invited to events, with their answers and selections. */
 export abstract class EventInvitees extends EventSync {
   protected readonly userActions = inject(UserActionService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly loadInvoicesService = injectAsync(async () => {
+    const { ClubInvoicesService } = await import('@app/payments/invoices/data/club-invoices.service');
+    return ClubInvoicesService;
+  });
   private readonly news = inject(InviteNewsService);
   private readonly loader = inject(LoaderService);
   protected readonly dates = inject(DateTimeService);
@@ -364,7 +366,8 @@ export abstract class EventInvitees extends EventSync {
     if (!eventUsersData || !sellsTickets(event)) return false;
     if (!forceReload && hasRecentInvoices(eventUsersData)) return false;
 
-    const summaries = await this.invoices.getEventInvoiceSummary(eventFixtureId, forceReload);
+    const invoices = await this.loadInvoicesService();
+    const summaries = await invoices.getEventInvoiceSummary(eventFixtureId, forceReload);
     return !!summaries && this.storeInvoices(eventFixtureId, summaries);
   }
 

@@ -1,4 +1,4 @@
-import { Component, computed, inject, Injector, output, resource, signal } from '@angular/core';
+import { Component, computed, inject, injectAsync, Injector, output, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -6,7 +6,6 @@ import { MemberPageService } from '@app/home/data/member-page.service';
 import { wideTabs } from '@app/home/data/tabs';
 import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
-import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AppNameService } from '@app/platform/data/app-name.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -90,14 +89,19 @@ export class SideMenuComponent {
   protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
-  private readonly products = inject(ClubProductsService);
+  private readonly loadProductsService = injectAsync(async () => {
+    const { ClubProductsService } = await import('@app/payments/products/data/club-products.service');
+    return ClubProductsService;
+  });
   private readonly sellsMemberships = resource({
     // Don't ask the server while somebody is signing up, because they aren't a member yet.
     params: shallowEqualComputed(() =>
       this.user().address && this.club().addressBookId > 0 ? this.club().dravoVoucherId : undefined,
     ),
-    loader: ({ params: dravoVoucherId }) =>
-      this.products.hasMembership({ dravoVoucherId }).catch(() => false),
+    loader: async ({ params: dravoVoucherId }) => {
+      const products = await this.loadProductsService();
+      return products.hasMembership({ dravoVoucherId });
+    },
   });
   /** The membership cards on the device. They also work without a connection, when the club's products are unknown. */
   private readonly storedCards = resource({
