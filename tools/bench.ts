@@ -97,9 +97,9 @@ try {
   await measure(
     'start',
     [
-      ['slow phone: first visit until home is usable', 'ms', 5000],
+      ['slow phone: first visit until home is usable', 'ms', 4000],
       ['slow phone: scripts until then', 'files', 15],
-      ['slow phone: their size, compressed', 'kB', 450],
+      ['slow phone: their size, compressed', 'kB', 430],
       ['slow phone: reload until home is usable', 'ms', 1500],
       ['slow phone: the slowest tab, opened first', 'ms', 300],
     ],
@@ -108,7 +108,7 @@ try {
       return [slow.first, slow.files, slow.size, slow.reload, slow.slowestTab];
     },
   );
-  await measure('download', [['first download, compressed', 'kB', 350]], async () => [
+  await measure('download', [['first download, compressed', 'kB', 335]], async () => [
     await withDevice('', measureFirstDownload),
   ]);
   await measure('reload', [['reload until home is usable', 'ms', 1000]], async () => [

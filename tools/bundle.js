@@ -7,15 +7,9 @@ import { rolldown } from 'rolldown';
 /** The files that every page needs. */
 const always = [
   'home/components/off-line-banner.component',
-  'home/components/progress-banners.component',
-  'home/components/progress-corners.component',
   'home/data/start',
-  'platform/components/http-progress.component',
   'platform/data/analytics.service',
   'platform/data/debugger-display.service',
-  'settings/components/admin-app-frame.component',
-  'settings/components/old-brivel-frame.component',
-  'side-menu/components/not-logged-in-side-menu.component',
 ];
 
 /**
@@ -31,11 +25,18 @@ const groups = {
       'home/pages/home.page',
       'events/components/upcoming-events.component',
       'search/components/search-tool.component',
-      'side-menu/components/side-menu.component',
     ],
-    // Alerts, toasts and spinners, which visitors need as well.
-    messages: ['platform/data/overlay-controllers'],
-    // The lists on the other tabs, which people may open as soon as they see the home page.
+    // Everything that visitors and members need right after their first page has appeared.
+    soon: [
+      'home/components/progress-banners.component',
+      'home/components/progress-corners.component',
+      'platform/components/http-progress.component',
+      'platform/data/overlay-controllers',
+      'settings/components/admin-app-frame.component',
+      'settings/components/old-brivel-frame.component',
+      'side-menu/components/not-logged-in-side-menu.component',
+    ],
+    // The menu, and the lists on the other tabs, which people may open as soon as they see the home page.
     tabs: [
       'chats/pages/chats-list.page',
       'chats/pages/no-chat-selected.page',
@@ -43,6 +44,7 @@ const groups = {
       'events/pages/events.page',
       'events/pages/no-event-selected.page',
       'newsfeed/pages/notifications.page',
+      'side-menu/components/side-menu.component',
     ],
     // The pages that people open from the lists on the tabs, and services that listen for changes.
     details: [
@@ -99,7 +101,7 @@ export async function bundle(app, folder) {
     const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
     const scriptName = await writeEarlyScript(folder, {
       home: chunksOfHome,
-      tabs: chunksOfGroups('messages', 'tabs').filter((file) => !chunksOfHome.includes(file)),
+      tabs: chunksOfGroups('soon', 'tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },
       allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },
       socketWorker: findWorker('socket-worker', entry),
@@ -184,12 +186,12 @@ function assignGroups(app, build, groupNames) {
     return [group, collectImports(files, build)];
   });
   addToGroup(collectImports([build.mainFile], build), 'first');
-  // Visitors and members both need these files. They form their own group, so that nobody has to load pages that only
-  // the others need.
-  const { visitor: visitorFiles, home: homeFiles } = Object.fromEntries(filesOfGroups);
-  if (homeFiles) {
-    const filesForBoth = [...visitorFiles].filter((file) => homeFiles.has(file));
-    addToGroup(filesForBoth, 'both');
+  // Files that several of these groups need form their own group, so that nobody has to load pages that only the others
+  // need.
+  const { visitor, home, soon } = Object.fromEntries(filesOfGroups);
+  if (home) {
+    const isShared = (file) => [visitor, home, soon].filter((files) => files.has(file)).length > 1;
+    addToGroup([...visitor, ...home].filter(isShared), 'both');
   }
   filesOfGroups.forEach(([group, files]) => addToGroup(files, group));
   addSmallFiles(build, groupNames, groupOf);

@@ -1,12 +1,11 @@
 import { waitForRetry } from '@app/session/data/app-error-handler';
 import { addIcons } from 'ionicons';
-import * as homeIcons from './home-icons';
 
 type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIcon(): void };
 
 let allIconsLoading: Promise<void> | undefined;
 
-/** Loads all icons that aren't used on the home page. */
+/** Loads the icons of all pages. The tabs' page already has those of home. */
 export function loadAllIcons(): Promise<void> {
   allIconsLoading ??= importAllIcons();
   return allIconsLoading;
@@ -21,8 +20,6 @@ async function importAllIcons(): Promise<void> {
     await importAllIcons();
   }
 }
-
-addIcons(homeIcons);
 
 void customElements.whenDefined('ion-icon').then((icon) => {
   const { loadIcon } = icon.prototype as Icon;

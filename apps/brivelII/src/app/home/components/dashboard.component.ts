@@ -23,7 +23,6 @@ import { lazySignal } from '@app/shared/data/lazy-signal';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { renderedSignal } from '@app/shared/rendered-signal';
 import { isWaiting } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent } from '@ionic/angular';
@@ -40,6 +39,7 @@ import { TabShellService } from '../data/tab-shell.service';
 import { ChangeClubButtonComponent } from './change-club-button.component';
 import { DashboardShapeComponent } from './dashboard-shape.component';
 import { NoTeamsConnectedComponent } from './no-teams-connected.component';
+import { PullToRefreshComponent } from './pull-to-refresh.component';
 import { WelcomeCardComponent } from './welcome-card.component';
 
 /** The content of the home page: the family's next events, open tasks and the club's news. */
@@ -55,6 +55,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
     NgComponentOutlet,
     NgTemplateOutlet,
     NoTeamsConnectedComponent,
+    PullToRefreshComponent,
     TranslatePipe,
     UserImageComponent,
     WelcomeCardComponent,
@@ -95,7 +96,6 @@ export class DashboardComponent {
   /** Whether to show the cover image. On phones, it is part of the club's header. */
   protected readonly showCoverImage = !this.isMobile;
   protected readonly search = viewChild(MobileHeaderSearchComponent);
-  protected readonly isDrawn = renderedSignal();
   /** Whether the club still has to accept the person. Until then, they see neither its events nor its news. */
   protected readonly isWaitingToJoin = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
