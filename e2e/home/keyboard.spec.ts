@@ -99,7 +99,7 @@ test('a keyboard user moves and deletes the options of a poll, and the focus sta
 }) => {
   test.skip((page.viewportSize()?.width ?? 0) < 568, 'On a phone, the screen keyboard would open.');
   await page.goto('/app/chats');
-  await page.getByRole('button', { name: /^Under 12 Otters parents Team/ }).press('Enter');
+  await page.getByRole('button', { name: /^Under 12 Otters parents Group/ }).press('Enter');
   // Wait until the chat has the focus.
   await expect(page.locator('h1', { hasText: 'Under 12 Otters parents' })).toBeFocused();
   await page.getByRole('button', { name: 'Attach' }).press('Enter');
