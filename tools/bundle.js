@@ -10,6 +10,7 @@ const always = [
   'home/data/start',
   'platform/data/analytics.service',
   'platform/data/debugger-display.service',
+  'side-menu/components/not-logged-in-side-menu.component',
 ];
 
 /**
@@ -19,24 +20,27 @@ const always = [
 const groups = {
   brivelII: {
     visitor: [...always, 'sign-up/pages/welcome-slides.page'],
+    // Other pages than home load these icons, too.
+    icons: ['shared/home-icons'],
     home: [
       ...always,
       'home/pages/tabs.page',
       'home/pages/home.page',
       'events/components/upcoming-events.component',
       'search/components/search-tool.component',
+      'side-menu/components/side-menu.component',
     ],
     // Everything that visitors and members need right after their first page has appeared.
     soon: [
       'home/components/progress-banners.component',
       'home/components/progress-corners.component',
+      'home/components/pull-to-refresh.component',
       'platform/components/http-progress.component',
       'platform/data/overlay-controllers',
       'settings/components/admin-app-frame.component',
       'settings/components/old-brivel-frame.component',
-      'side-menu/components/not-logged-in-side-menu.component',
     ],
-    // The menu, and the lists on the other tabs, which people may open as soon as they see the home page.
+    // The lists on the other tabs, which people may open as soon as they see the home page.
     tabs: [
       'chats/pages/chats-list.page',
       'chats/pages/no-chat-selected.page',
@@ -44,7 +48,6 @@ const groups = {
       'events/pages/events.page',
       'events/pages/no-event-selected.page',
       'newsfeed/pages/notifications.page',
-      'side-menu/components/side-menu.component',
     ],
     // The pages that people open from the lists on the tabs, and services that listen for changes.
     details: [
