@@ -1,5 +1,6 @@
-import { inject, injectAsync } from '@angular/core';
+import { inject } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { runInBackground } from '@app/session/data/quietly';
@@ -57,7 +58,7 @@ type InvitedUserMethod =
 /** The people who are invited to events, with their answers and selections. */
 export abstract class EventInvitees extends EventSync {
   protected readonly userActions = inject(UserActionService);
-  private readonly loadInvoicesService = injectAsync(async () => {
+  private readonly loadInvoicesService = injectLater(async () => {
     const { ClubInvoicesService } = await import('@app/payments/invoices/data/club-invoices.service');
     return ClubInvoicesService;
   });

@@ -1,5 +1,6 @@
-import { inject, Injectable, injectAsync } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import type { AlertButton, AlertInput, AlertOptions } from '@ionic/angular';
+import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { openOnce } from './open-once';
@@ -37,7 +38,7 @@ export interface QuestionOptions {
 /** Shows alerts: questions and messages that the person has to answer before they can go on. */
 @Injectable({ providedIn: 'root' })
 export class AlertsService {
-  private readonly loadController = injectAsync(
+  private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).AlertController,
   );
   private readonly language = inject(LanguageService);

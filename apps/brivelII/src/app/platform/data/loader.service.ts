@@ -1,5 +1,6 @@
-import { inject, Injectable, injectAsync } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import type { LoadingOptions } from '@ionic/angular';
+import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
 import { escapeMarkup, type Markup } from './markup';
 import { trackWork } from './pending-work';
@@ -22,7 +23,7 @@ type LoaderSettings = Omit<LoadingOptions, 'message'> & {
  */
 @Injectable({ providedIn: 'root' })
 export class LoaderService {
-  private readonly loadController = injectAsync(
+  private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).LoadingController,
   );
   private readonly language = inject(LanguageService);

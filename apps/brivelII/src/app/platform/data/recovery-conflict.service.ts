@@ -1,4 +1,5 @@
-import { inject, Injectable, injectAsync } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
+import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { moveBelowDialogs } from './toast.service';
@@ -8,7 +9,7 @@ const TOAST_DURATION_MS = 5000;
 /** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
 @Injectable({ providedIn: 'root' })
 export class RecoveryConflictService {
-  private readonly loadController = injectAsync(
+  private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).ToastController,
   );
   private readonly language = inject(LanguageService);

@@ -1,5 +1,6 @@
-import { inject, Injectable, injectAsync } from '@angular/core';
+import { inject, Injectable } from '@angular/core';
 import type { ToastOptions } from '@ionic/angular';
+import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
 import { ResolutionService } from './resolution.service';
@@ -21,7 +22,7 @@ interface ToastButton {
 /** Shows short messages over the page. Texts may be keys of the dictionary. */
 @Injectable({ providedIn: 'root' })
 export class ToastService {
-  private readonly loadController = injectAsync(
+  private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).ToastController,
   );
   private readonly language = inject(LanguageService);

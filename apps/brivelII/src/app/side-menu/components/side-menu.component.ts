@@ -1,12 +1,12 @@
-import { Component, computed, inject, injectAsync, Injector, output, resource, signal } from '@angular/core';
+import { Component, computed, inject, Injector, output, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type MenuEntry } from '@app/area-slots';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
 import { wideTabs } from '@app/home/data/tabs';
-import { PushNotificationService } from '@app/newsfeed/data/push-notification.service';
 import { membershipCards } from '@app/payments/invoices/invoices.screens';
 import { AppNameService } from '@app/platform/data/app-name.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -62,7 +62,10 @@ export class SideMenuComponent {
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly modalController = inject(ModalController);
   private readonly navigation = inject(NavController);
-  private readonly push = inject(PushNotificationService);
+  private readonly loadPushService = injectLater(async () => {
+    const { PushNotificationService } = await import('@app/newsfeed/data/push-notification.service');
+    return PushNotificationService;
+  });
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly tour = inject(OnboardingSlidesService);
   private readonly account = inject(UserAccountService);
@@ -80,7 +83,10 @@ export class SideMenuComponent {
   protected readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly rights = inject(RightsService).rights;
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
-  protected readonly gotPushPermission = toSignal(this.push.notificationPermission, { initialValue: true });
+  protected readonly gotPushPermission = toSignal(
+    lazyStream(async () => (await this.loadPushService()).notificationPermission, this.injector),
+    { initialValue: true },
+  );
   protected readonly hasUpdate = toSignal(this.version.hasUpdate, { initialValue: false });
 
   protected readonly strivoOptionsOpen = signal(false);
@@ -89,7 +95,7 @@ export class SideMenuComponent {
   protected readonly newImage = signal(false);
   protected readonly otherLanguage = computed(() => (this.language.current() === 'en' ? 'es' : 'en'));
 
-  private readonly loadProductsService = injectAsync(async () => {
+  private readonly loadProductsService = injectLater(async () => {
     const { ClubProductsService } = await import('@app/payments/products/data/club-products.service');
     return ClubProductsService;
   });
@@ -176,14 +182,21 @@ export class SideMenuComponent {
     // The club may have started to sell memberships in the meantime.
     this.sellsMemberships.reload();
     void this.version.checkForUpdate();
-    void this.push.permissionChecker();
+    // Without a connection, the last known permission counts.
+    this.checkPushPermission().catch(() => undefined);
     // Load this code now, because browsers only open the file picker immediately after a tap.
     loadPortraitModule().catch(() => undefined);
   }
 
+  private async checkPushPermission(): Promise<void> {
+    const push = await this.loadPushService();
+    await push.permissionChecker();
+  }
+
   protected async allowNotifications(): Promise<void> {
     await this.menu.close();
-    await this.push.openNativeMenu();
+    const push = await this.loadPushService();
+    await push.openNativeMenu();
   }
 
   /** Emits the entry while it is visible, and undefined otherwise. */
