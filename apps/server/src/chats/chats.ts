@@ -11,19 +11,18 @@ import type {
   SketchData,
 } from '@common/wire/chats';
 import { createHash } from 'node:crypto';
+import { support } from '../demo/clubs';
 import { type FileResponse, refuseUnless } from '../handlers';
 import { canReach, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
 import { hasConfirmedOwner, isInvitedPerson, mayNeedGuardian } from '../sign-up/accounts';
 import type { Account, Member, RenamedTeam, World } from '../world';
-
-/** Brivel’s support, with whom everybody can chat. The app recognises these values. */
-export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };
 
 /** The fields of a conversation that are different for each of its members. `Chats.show` adds them. */
 type FieldsForReader =
   'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
 
 export type StoredMessage = ServerOnly<ConversationMessage>;
+
 /** A member of a conversation, with their private marks, such as whether they have archived it. */
 export type ChatMember = ServerOnly<ConversationUser>;
 

@@ -4,14 +4,10 @@ import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedMembersAmong, member as openMember, team as openTeam } from '../contacts/record-access';
 import { directoryOf } from '../contacts/state';
+import { support } from '../demo/clubs';
+import { linkChatToEvent } from '../events/event-chats';
 import { event as openEvent } from '../events/record-access';
-import {
-  calendarOf,
-  linkChatToEvent,
-  membersOfTeams,
-  selectedUserIdsOf,
-  type StoredEvent,
-} from '../events/state';
+import { calendarOf, membersOfTeams, selectedUserIdsOf, type StoredEvent } from '../events/state';
 import { EventView } from '../events/view';
 import {
   allow,
@@ -35,7 +31,6 @@ import {
   findMember,
   isOpenGroup,
   isUserInChat,
-  support,
   withoutPrivateMarks,
   withPrivateMarks,
   writersOf,
@@ -46,6 +41,7 @@ import { chatsOf } from './state';
 
 const MAX_MEMBERS = 256;
 const ONLY_SENDER_MESSAGE = 'Only the sender of this broadcast can change it';
+
 /** This doesn’t say that the member has blocked the person, who may be angry about it. */
 const cannotAddMessage = (firstName: string) =>
   `You can’t add ${firstName} to a group. If they need to be in it, please ask a coach or an administrator.`;

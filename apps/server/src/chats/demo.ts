@@ -3,14 +3,16 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import { type Attachment, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import { AUTO_PAY_DISPUTE } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
+import { support } from '../demo/clubs';
 import { createPdf } from '../demo/pdf';
 import { daysFromToday, Dice } from '../demo/tools';
-import { eventsOf, linkChatToEvent, selectedUserIdsOf, type StoredEvent } from '../events/state';
+import { linkChatToEvent } from '../events/event-chats';
+import { eventsOf, selectedUserIdsOf, type StoredEvent } from '../events/state';
 import { FileResponse } from '../handlers';
 import { statementsOf } from '../payments/accounts/statements';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import { type Chat, type ChatMember, type Chats, support } from './chats';
+import { type Chat, type ChatMember, type Chats } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 /** Adds about a dozen conversations to each large demo club. */

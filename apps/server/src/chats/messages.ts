@@ -13,6 +13,7 @@ import {
 } from '@common/wire/chats';
 import { haveCheckedIn } from '../check-in/rights';
 import { reachableMembersAmong } from '../contacts/record-access';
+import { support } from '../demo/clubs';
 import { withoutMutedMembers } from '../events/tell';
 import {
   allow,
@@ -38,7 +39,6 @@ import {
   isUserInChat,
   type NewMessage,
   type StoredMessage,
-  support,
 } from './chats';
 import { copyLetter } from './letters';
 import { attachedFile } from './record-access';

@@ -6,10 +6,11 @@ import type {
   ChatsMethods,
 } from '@common/wire/chats';
 import { runInBackground } from '../background';
+import { support } from '../demo/clubs';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { areaState, type World } from '../world';
 import type { ChatAccess } from './access';
-import { findMember, support } from './chats';
+import { findMember } from './chats';
 
 /** A common question, and the bot’s answer to it. */
 interface CommonQuestion {

@@ -8,7 +8,7 @@ import {
   deleteFutureEventsOnlyForTeam,
   removeFromFutureEvents,
   removeTeamFromFutureEvents,
-} from '../events/state';
+} from '../events/leaving-team';
 import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isMissingId } from '../record-access';
 import type { Team, World } from '../world';

@@ -9,7 +9,8 @@ import type {
   SettingsBefore,
 } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { calendarOf, inviteToFutureEvents } from '../events/state';
+import { inviteToFutureEvents } from '../events/joining-team';
+import { calendarOf } from '../events/state';
 import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { matchesId } from '../record-access';

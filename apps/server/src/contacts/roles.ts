@@ -2,7 +2,8 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { inviteToFutureEvents, removeFromFutureEvents, updateRoleInFutureEvents } from '../events/state';
+import { inviteToFutureEvents, updateRoleInFutureEvents } from '../events/joining-team';
+import { removeFromFutureEvents } from '../events/leaving-team';
 import {
   allow,
   type HandlerRequest,

@@ -1,7 +1,8 @@
 import { isWaiting } from '@common/members';
 import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
-import { inviteToFutureEvents, removeFromFutureEvents } from '../events/state';
+import { inviteToFutureEvents } from '../events/joining-team';
+import { removeFromFutureEvents } from '../events/leaving-team';
 import { refuseUnless, type Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';

@@ -1,7 +1,6 @@
 import { fullName } from '@common/members';
 import { FOOTBALL, MULTI_SPORT, SCHOOL } from '@common/sports';
 import { DAY_MS } from '@common/time';
-import { support } from '../chats/chats';
 import { stableSeasonIdOf } from '../payments/products/seasons';
 import type { Account, Member, StoredClub, Team, World } from '../world';
 import { familyNames, mensNames, womensNames } from './names';
@@ -427,3 +426,6 @@ function ageOfPlayers(teamName: string): number {
   if (schoolYear) return Number(schoolYear) + AGE_BEFORE_YEAR_1;
   return /Mini/.test(teamName) ? 9 : 0;
 }
+
+/** Brivel’s support, with whom everybody can chat. The app recognises these values. */
+export const support = { userAccountId: 1, addressBookId: 1, club: 'support' };

@@ -22,12 +22,12 @@ import { matchesId } from '../record-access';
 import { refuseLongList } from '../shapes';
 import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
+import { removeFromEventChat } from './event-chats';
 import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
 import { notifyOfAnswer, removeEventQuestions } from './reminders';
 import {
   isEventManager,
   membersOfInvitedTeams,
-  removeFromEventChat,
   sendableEvent,
   type StoredEvent,
   withEditedDate,

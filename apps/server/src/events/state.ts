@@ -12,17 +12,15 @@ import { canManageAllEvents, canSeeAllFixtures } from '@common/rights';
 import type { ServerOnly } from '@common/visibility';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
-import { chatsOf } from '../chats/state';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
-import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, TeamRole, World } from '../world';
 import { areaState } from '../world';
 import { fillDemoCalendar } from './demo';
 import { createDemoInvitees } from './demo-answers';
-import { notifyOfLostPlayers, removeEventQuestions } from './reminders';
+import { notifyOfLostPlayers } from './reminders';
 
 /** An event as the server stores it, also with what only its managers may see. */
 export type StoredEvent = ServerOnly<EventFixture>;
@@ -480,84 +478,8 @@ export function findVenueByCheckInCode(
   return undefined;
 }
 
-/** Invites a member who has joined these teams, or was accepted by the club, to the teams’ future events. */
-export function inviteToFutureEvents(world: World, member: Member, teamIds: readonly number[]): void {
-  if (member.waiting) return;
-
-  const { club } = member;
-  for (const teamId of teamIds) {
-    const calendar = calendarOf(world, club);
-    const newEvents = calendar.addToFutureEvents(member, teamId);
-    // The member may already be invited through another role, for example as the parent of a player. The new role may
-    // change whether they have to answer.
-    const eventsWithNewRole = calendar.changeRoleInFutureEvents(member, teamId);
-    for (const event of [...newEvents, ...eventsWithNewRole]) {
-      if (calendar.isVisibleToInvitees(event)) {
-        world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, familyIdsOf([member]));
-      }
-      returnManagerToEventChat(calendar, event, member.userAccountId);
-    }
-  }
-}
-
-/**
- * Removes members from a team’s future events, because they have left the team or the club has to accept them again.
- */
-export function removeFromFutureEvents(
-  world: World,
-  club: string,
-  formerMembers: readonly Member[],
-  teamId: number,
-): void {
-  const calendar = calendarOf(world, club);
-  for (const member of formerMembers) {
-    removeCreatorFromTeamEvents(calendar, member, teamId);
-  }
-  const removedInvitees = calendar.uninviteFromFutureEvents(formerMembers, teamId);
-  for (const { event, members, selectedPlayers } of removedInvitees) {
-    const userIds = members.map(({ userAccountId }) => userAccountId);
-    removeFromEventChat(calendar, event, userIds);
-    removeEventQuestions(calendar, event, familyIdsOf(members));
-    pushUpdatedInvitees(calendar, event, members);
-    notifyOfLostPlayers(calendar, event, selectedPlayers);
-  }
-}
-
-/** Updates the team’s future events after a member’s role in it has changed. */
-export function updateRoleInFutureEvents(world: World, member: Member, teamId: number): void {
-  const calendar = calendarOf(world, member.club);
-  removeCreatorFromTeamEvents(calendar, member, teamId);
-  for (const event of calendar.changeRoleInFutureEvents(member, teamId)) {
-    pushUpdatedInvitees(calendar, event, [member]);
-  }
-}
-
-const familyIdsOf = (members: readonly Member[]) =>
+export const familyIdsOf = (members: readonly Member[]) =>
   members.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]);
-
-/**
- * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
- * members.
- */
-function pushUpdatedInvitees(calendar: Calendar, event: StoredEvent, members: readonly Member[]): void {
-  const { world, club } = calendar;
-  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
-  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
-  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
-}
-
-/** Removes a member who no longer manages a team from the events that they have created for this team. */
-function removeCreatorFromTeamEvents(calendar: Calendar, { userAccountId }: Member, teamId: number): void {
-  const { world, club } = calendar;
-  for (const event of calendar.futureEvents) {
-    const { creatorId, contactLabelIds } = event;
-    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
-    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
-    if (isOwnEventOfTeam && !managesEventTeam()) {
-      calendar.removeCreator(event);
-    }
-  }
-}
 
 /** Whether an invited person was made a manager of this event. */
 export const hasManagerRole = (invitee: EventUser | undefined): boolean =>
@@ -592,43 +514,6 @@ export const eventManagerIdsOf = (world: World, club: string, event: StoredEvent
     .map(({ userAccountId }) => userAccountId)
     .filter((userId) => isEventManager({ world, club }, event, userId));
 
-/** Deletes the future events of a team to which no other team is invited, and cancels payments for them. */
-export function deleteFutureEventsOnlyForTeam(world: World, club: string, teamId: number): void {
-  const calendar = calendarOf(world, club);
-  const eventsOnlyForTeam = calendar.futureEvents.filter(
-    ({ contactLabelIds }) => contactLabelIds.length === 1 && contactLabelIds.includes(teamId),
-  );
-  const deletedDate = Date.now();
-  for (const event of eventsOnlyForTeam) {
-    deleteEventOfTeam(calendar, event, deletedDate);
-  }
-  const deletedIds = new Set(eventsOnlyForTeam.map(({ eventFixtureId }) => eventFixtureId));
-  ledgerOf(world)(club).cancelPayments(({ eventFixtureId }) => deletedIds.has(eventFixtureId));
-}
-
-/** Removes a deleted team from future events that are also for other teams. Past events stay as they are. */
-export function removeTeamFromFutureEvents(world: World, club: string, teamId: number): void {
-  const calendar = calendarOf(world, club);
-  const teamEvents = calendar.futureEvents.filter(({ contactLabelIds }) => contactLabelIds.includes(teamId));
-  for (const event of teamEvents) {
-    const contactLabelIds = event.contactLabelIds.filter((id) => id !== teamId);
-    calendar.events.set(event.eventFixtureId, { ...event, contactLabelIds, editedDate: Date.now() });
-  }
-  notifyCalendarListeners(calendar);
-}
-
-function deleteEventOfTeam(calendar: Calendar, event: StoredEvent, deletedDate: number): void {
-  const { world, club, events } = calendar;
-  const deletedEvent = { ...event, deletedDate, editedDate: deletedDate };
-  events.set(event.eventFixtureId, deletedEvent);
-  removeEventQuestions(calendar, deletedEvent);
-
-  const inviteeIds = calendar.isVisibleToInvitees(event) ? [...calendar.inviteesOf(event).keys()] : [];
-  const guardianIds = inviteeIds.flatMap((id) => world.membership(club, id)?.guardianIds ?? []);
-  const receiverIds = [...inviteeIds, ...guardianIds, ...eventManagerIdsOf(world, club, event)];
-  world.push('saveEvent', club, { eventFixture: sendableEvent(deletedEvent) }, receiverIds);
-}
-
 /** The events that somebody has shared on the web. They have a page even if the club’s website shows no events. */
 export const sharedEventIdsOf = areaState(() => new Set<number>());
 
@@ -637,53 +522,6 @@ export const eventsOf =
   (world: World) =>
   (club: string): Map<number, StoredEvent> =>
     calendarOf(world, club).events;
-
-/** Stores in an event which chat its selected team has. */
-export function linkChatToEvent(
-  { world, club }: ClubContext,
-  eventFixtureId: number,
-  conversationId: number,
-): void {
-  const events = eventsOf(world)(club);
-  const event = events.get(eventFixtureId);
-  if (event) {
-    events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
-  }
-}
-
-/**
- * Removes people from an event’s chat, unless they are still selected or manage the event. After the event, nobody is
- * removed.
- */
-export function removeFromEventChat(
-  { world, club }: ClubContext,
-  event: StoredEvent,
-  userIds: readonly number[],
-): void {
-  const chats = chatsOf(world);
-  const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
-  if (!chat || !isUpcoming(event)) return;
-
-  const invitees = calendarOf(world, club).inviteesOf(event);
-  const staysInChat = (userId: number) =>
-    isSelected(invitees.get(userId)) || isEventManager({ world, club }, event, userId);
-  for (const userId of userIds) {
-    chats.leaveMatchChat(chat, userId, staysInChat);
-  }
-}
-
-/**
- * Brings somebody back to an event’s chat if they have left the team and manage it again. Players come back when they are
- * selected.
- */
-function returnManagerToEventChat({ world, club }: ClubContext, event: StoredEvent, userId: number): void {
-  const chats = chatsOf(world);
-  const chat = chats.all.get(event.conversationMap?.SelectedTeam ?? 0);
-  const wasInChat = !!chat?.members.some(({ userAccountId }) => userAccountId === userId);
-  if (chat && wasInChat && isEventManager({ world, club }, event, userId)) {
-    chats.addMember(chat, userId);
-  }
-}
 
 export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: number): number[] {
   const calendar = calendarOf(world, club);
@@ -694,7 +532,7 @@ export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: 
   return selectedInvitees.map(({ userAccountId }) => userAccountId);
 }
 
-type ClubContext = Pick<Calendar, 'world' | 'club'>;
+export type ClubContext = Pick<Calendar, 'world' | 'club'>;
 
 /** The accepted members of these teams, and with `includeTeamsBelow` also those of all teams below them. */
 export function membersOfTeams(

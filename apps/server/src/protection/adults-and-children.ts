@@ -1,6 +1,6 @@
 import type { OtherAdultNeeded } from '@common/wire/chats';
-import { support } from '../chats/chats';
 import { chatsOf } from '../chats/state';
+import { support } from '../demo/clubs';
 import { Refusal, type Session } from '../handlers';
 import { hasOpenedClub } from '../letters';
 import { addressesAndNumbersOf } from '../sign-up/accounts';

@@ -13,7 +13,7 @@ import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
 import { reportNameOfOfficer } from '../contacts/taken-names';
-import { inviteToFutureEvents } from '../events/state';
+import { inviteToFutureEvents } from '../events/joining-team';
 import { refuseUnless, Session } from '../handlers';
 import type { Sender } from '../letters';
 import {

@@ -1,5 +1,5 @@
 import type { FoundClub } from '@common/wire/sign-up';
-import { support } from '../chats/chats';
+import { support } from '../demo/clubs';
 import { refuseUnless, type Paths } from '../handlers';
 import type { StoredClub, World } from '../world';
 

@@ -1,6 +1,7 @@
 import { Environment } from '@common/environment';
 import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
+import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SponsorList, WebsiteFeature } from '@common/wire/website';
 import { daysFromToday } from '../demo/tools';
 import { areaState, type World } from '../world';
@@ -222,3 +223,14 @@ const demoSponsors: Record<string, SponsorList> = {
     editedTimestamp: daysFromToday(-40),
   },
 };
+
+export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Site {
+  const sites = sitesOf(world);
+  const existingSite = sites.get(dravoVoucherId);
+  if (existingSite) return existingSite;
+
+  const club = [...world.clubs.values()].find((record) => record.dravoVoucherId === dravoVoucherId);
+  const site = createSite(club?.countryCode);
+  sites.set(dravoVoucherId, site);
+  return site;
+}

@@ -8,7 +8,7 @@ import { allowUpload, type Handlers, type Paths, refuseUnless } from '../handler
 import { matchesId } from '../record-access';
 import { storageOf } from '../shared/storage';
 import { areaState, type World } from '../world';
-import { siteOf } from './pages';
+import { siteOf } from './demo';
 import { publishedSite } from './published';
 import { canUploadFiles } from './rights';
 

@@ -2,7 +2,7 @@ import { Environment } from '@common/environment';
 import { FOOTBALL } from '@common/sports';
 import type { ContentBlock, PageLayout, SitePage } from '@common/wire/website';
 import * as icons from 'ionicons/icons';
-import { support } from '../chats/chats';
+import { support } from '../demo/clubs';
 import { scenePath } from '../demo/scenes';
 import { daysFromToday } from '../demo/tools';
 import type { World } from '../world';

@@ -1,6 +1,5 @@
 import { Environment } from '@common/environment';
 import { canReadPage, isPublicPage } from '@common/site-pages';
-import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
 import {
@@ -12,9 +11,9 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
-import { areaState, type DrawnPage, type World } from '../world';
+import { areaState, type DrawnPage } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
-import { createSite, type Site, sitesOf } from './demo';
+import { type Site, siteOf } from './demo';
 import { isPageOnline } from './online';
 import { publishedSite } from './published';
 import { page as pageDoor } from './record-access';
@@ -190,17 +189,6 @@ const isDeleted = ({ deleted = -1 }: { deleted?: number }): boolean => deleted >
 
 /** Brivel’s own website, which explains the app. */
 const brivelClub = { dravoVoucherId: Environment.brivelDravoVoucherId };
-
-export function siteOf(world: World, { dravoVoucherId }: Pick<ClubRecord, 'dravoVoucherId'>): Site {
-  const sites = sitesOf(world);
-  const existingSite = sites.get(dravoVoucherId);
-  if (existingSite) return existingSite;
-
-  const club = [...world.clubs.values()].find((record) => record.dravoVoucherId === dravoVoucherId);
-  const site = createSite(club?.countryCode);
-  sites.set(dravoVoucherId, site);
-  return site;
-}
 
 /** The people who have written each report, by club and address. */
 const reportWritersOf = areaState(() => new Map<string, Set<number>>());

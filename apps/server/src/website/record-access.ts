@@ -1,6 +1,6 @@
 import { canReadPage } from '@common/site-pages';
 import { defineRecordAccess } from '../record-access';
-import { siteOf } from './pages';
+import { siteOf } from './demo';
 import { canWriteReportAt, readerOf } from './rights';
 
 /**

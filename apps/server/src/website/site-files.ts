@@ -6,14 +6,16 @@ import { leaderboardFile } from '../fundraising/leaderboard';
 import { allowUpload, type PathRequest, type Paths, refuseUnless, Session, StatusRefusal } from '../handlers';
 import { parseForm } from '../shapes';
 import type { DrawnPage, World } from '../world';
-import { type Site, sitesOf } from './demo';
+import { type Site, siteOf, sitesOf } from './demo';
 import { removeDeletedDocuments } from './documents';
-import { parseJson, rememberReportWriter, siteOf, withCorrectAuthor } from './pages';
+import { parseJson, rememberReportWriter, withCorrectAuthor } from './pages';
 import { canUploadFiles, canWriteReportAt, readerOf } from './rights';
 
 const PICTURES_FILE = 'site-images.json';
+
 /** Files that are used on every page of the website. */
 const PUBLIC_FILES: (keyof SharedSiteFiles)[] = ['menu.json', 'site-settings.json', 'sponsors.json'];
+
 /** Files whose type is checked, because other code relies on it. */
 const CHECKED_FILES: (keyof SharedSiteFiles)[] = [
   ...PUBLIC_FILES,
@@ -21,8 +23,10 @@ const CHECKED_FILES: (keyof SharedSiteFiles)[] = [
   'redirects.json',
   'routes.json',
 ];
+
 /** How deeply records in a file may be nested. */
 const MAX_NESTING_LEVELS = 50;
+
 /** The id in a name such as "events/12/scorecard.json", or 0 for all other files. */
 function eventIdOfScorecard(file: string): number {
   const [, eventId] = /^events\/(\d+)\/scorecard\.json$/.exec(file) ?? [];

@@ -9,7 +9,6 @@ import {
   isOwed,
   isPaid,
   isPastDue,
-  isPaymentReceived,
   receivingAccounts,
 } from '@common/invoices';
 import { isValidPrice, sumAmounts } from '@common/money';
@@ -31,7 +30,7 @@ import { type InvoicePrice, ledgerOf, type StoredInvoice } from './ledger';
 import { instalmentFields } from './making';
 import { TIME_TO_CORRECT_MS, withdrawIfBuyerWasDeclined } from './not-joining';
 import { remindOfInvoices } from './overdue';
-import { cancelCredit, returnMovedMoney, savePartPayment } from './part-payments';
+import { cancelCredit, returnMovedMoney, savePartPayment, withdrawInvoice } from './part-payments';
 import {
   openInvoiceToCollect,
   refuseIfAmountChanged,
@@ -249,28 +248,6 @@ function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   for (const { stripeInvoiceId } of instalments) {
     ledger.deleteInvoice(stripeInvoiceId, session);
   }
-}
-
-/**
- * Deletes an invoice. Money that came from another invoice goes back to that invoice. Other payments stay in the club’s
- * books.
- */
-export function withdrawInvoice(invoice: StoredInvoice, session: Session): void {
-  const ledger = ledgerOf(session.world)(session.club);
-  ledger.cancelPayment(invoice);
-  const partPayments = ledger.findInvoices(
-    ({ creditedInvoiceId }) => creditedInvoiceId === invoice.stripeInvoiceId,
-  );
-  const isReturnable = (partPayment: StoredInvoice) => {
-    const isCreditOnly = !isPaymentReceived(partPayment);
-    const cameFromOtherInvoice = !!partPayment.paidFrom;
-    return isCreditOnly || cameFromOtherInvoice;
-  };
-  for (const partPayment of partPayments.filter(isReturnable)) {
-    returnMovedMoney(partPayment, session);
-    ledger.deleteInvoice(partPayment.stripeInvoiceId, session);
-  }
-  ledger.deleteInvoice(invoice.stripeInvoiceId, session);
 }
 
 /** Merges the edited invoice with changes that others have saved since the person opened the form. */

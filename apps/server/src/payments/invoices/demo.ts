@@ -7,8 +7,8 @@ import { daysFromToday, Dice } from '../../demo/tools';
 import { calendarOf, type StoredEvent } from '../../events/state';
 import type { Member, World } from '../../world';
 import { createInvoiceProduct, shopOf } from '../products/shop';
+import { createBlankInvoice, nextInvoiceId } from './blank-invoice';
 import type { StoredInvoice } from './ledger';
-import { createBlankInvoice, nextInvoiceId } from './making';
 
 /** In the demo, nobody has charged the fees for last week’s matches yet, so that a treasurer can try this. */
 const NEWEST_CHARGED_MATCH_MS = 8 * DAY_MS;

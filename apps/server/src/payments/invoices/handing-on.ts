@@ -5,7 +5,6 @@ import type { Session } from '../../handlers';
 import { removeFromStatements } from '../accounts/statements';
 import { addPlayerToTeam, isOnTeam } from '../checkout/joining';
 import { shopOf } from '../products/shop';
-import { withdrawInvoice } from './changing';
 import {
   deferringUserId,
   isForMember,
@@ -14,6 +13,7 @@ import {
   productTypeOf,
   type StoredInvoice,
 } from './ledger';
+import { withdrawInvoice } from './part-payments';
 
 /**
  * If a member is in the club twice, moves the invoices of one record to the other. If both records have an invoice for

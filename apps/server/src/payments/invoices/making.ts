@@ -7,10 +7,10 @@ import { event as openEvent } from '../../events/record-access';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import { isValidTimestamp, stringOrEmpty } from '../../values';
-import type { World } from '../../world';
 import { checkRequestedTeams, type RequestedTeams } from '../checkout/joining';
 import { checkAndPriceItems, type RequestedItem, type SaleLine } from '../products/offer';
 import { openPayer } from '../record-access';
+import { createBlankInvoice, nextInvoiceId } from './blank-invoice';
 import { ledgerOf, type StoredInvoice } from './ledger';
 import { refuseIfSoldOut } from './places';
 import { canChargeAtEvent, canRequestPayment } from './rights';
@@ -136,44 +136,6 @@ function joinItemNotes(lines: readonly SaleLine[]): string {
     }
   }
   return allNotes.join(', ');
-}
-
-export const nextInvoiceId = (world: World): number => 900_000 + world.nextId('invoice');
-
-export function createBlankInvoice(
-  { userId, clubRecord }: Pick<Session, 'userId' | 'clubRecord'>,
-  stripeInvoiceId: number,
-): StoredInvoice {
-  const now = Date.now();
-  // Write out all fields, because this is the fastest way, and the demo creates thousands of invoices.
-  return {
-    stripeInvoiceId,
-    reference: `M${stripeInvoiceId}`,
-    userAccountId: 0,
-    creatorId: userId,
-    description: '',
-    amount: 0,
-    amountCash: 0,
-    amountVat: 0,
-    currency: clubRecord.currency.toLowerCase(),
-    paymentType: null,
-    goCardlessStatus: null,
-    paidTimestamp: -1,
-    refundedTimestamp: -1,
-    paymentDueTimestamp: now,
-    createdTimestamp: now,
-    editedTimestamp: now,
-    clubSeasonId: -1,
-    eventFixtureId: -1,
-    firstInstalmentInvoiceId: 0,
-    deferred: 0,
-    deferredById: 0,
-    overdueScanned: 0,
-    unseen: true,
-    deletedTimestamp: -1,
-    invoiceProducts: [],
-    stripeInvoiceItems: [],
-  };
 }
 
 /** The price of one instalment if it is paid online. The first one can be more expensive than the others. */

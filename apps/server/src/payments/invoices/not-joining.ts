@@ -15,9 +15,9 @@ import { directoryOf, isDeclined } from '../../contacts/state';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
-import { withdrawInvoice } from './changing';
 import { firstBuyerIdOf, ledgerOf, type StoredInvoice } from './ledger';
 import { refundNeededLetter } from './letters';
+import { withdrawInvoice } from './part-payments';
 import { invoiceName, pushInvoiceChanges } from './telling';
 
 /** What somebody has bought but can’t use, because they don’t become a member of the club. */

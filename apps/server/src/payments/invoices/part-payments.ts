@@ -1,5 +1,13 @@
 import { isSameCurrency } from '@common/auto-pay';
-import { amountDue, chargedAmount, includedTax, isCredit, isOpenInvoice, isPaid } from '@common/invoices';
+import {
+  amountDue,
+  chargedAmount,
+  includedTax,
+  isCredit,
+  isOpenInvoice,
+  isPaid,
+  isPaymentReceived,
+} from '@common/invoices';
 import { fromMinorUnits, isValidPrice, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { websiteLanguage } from '@common/site-pages';
@@ -8,8 +16,8 @@ import { type HandlerRequest, refuseUnless, type Session } from '../../handlers'
 import { isMissingId } from '../../record-access';
 import { shopOf } from '../products/shop';
 import { openPayer } from '../record-access';
+import { createBlankInvoice, nextInvoiceId } from './blank-invoice';
 import { firstBuyerIdOf, ledgerOf, type StoredInvoice } from './ledger';
-import { createBlankInvoice, nextInvoiceId } from './making';
 import {
   openInvoiceToCollect,
   refuseIfAmountChanged,
@@ -424,4 +432,26 @@ function createCreditNote(
     creditedProductId: creditedProduct?.stripeProductId,
     amountVat: includedTax(amount, creditedProduct?.vat),
   };
+}
+
+/**
+ * Deletes an invoice. Money that came from another invoice goes back to that invoice. Other payments stay in the club’s
+ * books.
+ */
+export function withdrawInvoice(invoice: StoredInvoice, session: Session): void {
+  const ledger = ledgerOf(session.world)(session.club);
+  ledger.cancelPayment(invoice);
+  const partPayments = ledger.findInvoices(
+    ({ creditedInvoiceId }) => creditedInvoiceId === invoice.stripeInvoiceId,
+  );
+  const isReturnable = (partPayment: StoredInvoice) => {
+    const isCreditOnly = !isPaymentReceived(partPayment);
+    const cameFromOtherInvoice = !!partPayment.paidFrom;
+    return isCreditOnly || cameFromOtherInvoice;
+  };
+  for (const partPayment of partPayments.filter(isReturnable)) {
+    returnMovedMoney(partPayment, session);
+    ledger.deleteInvoice(partPayment.stripeInvoiceId, session);
+  }
+  ledger.deleteInvoice(invoice.stripeInvoiceId, session);
 }

@@ -7,12 +7,8 @@ import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { rolesOf } from '../../../../../server/src/contacts/roles';
-import {
-  calendarOf,
-  removeFromFutureEvents,
-  sendableEvent,
-  type StoredEvent,
-} from '../../../../../server/src/events/state';
+import { removeFromFutureEvents } from '../../../../../server/src/events/leaving-team';
+import { calendarOf, sendableEvent, type StoredEvent } from '../../../../../server/src/events/state';
 import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';

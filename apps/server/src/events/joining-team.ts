@@ -1,0 +1,33 @@
+import type { Member, World } from '../world';
+import { returnManagerToEventChat } from './event-chats';
+import { pushUpdatedInvitees, removeCreatorFromTeamEvents } from './leaving-team';
+import { calendarOf, familyIdsOf, sendableEvent } from './state';
+
+/** Invites a member who has joined these teams, or was accepted by the club, to the teams’ future events. */
+export function inviteToFutureEvents(world: World, member: Member, teamIds: readonly number[]): void {
+  if (member.waiting) return;
+
+  const { club } = member;
+  for (const teamId of teamIds) {
+    const calendar = calendarOf(world, club);
+    const newEvents = calendar.addToFutureEvents(member, teamId);
+    // The member may already be invited through another role, for example as the parent of a player. The new role may
+    // change whether they have to answer.
+    const eventsWithNewRole = calendar.changeRoleInFutureEvents(member, teamId);
+    for (const event of [...newEvents, ...eventsWithNewRole]) {
+      if (calendar.isVisibleToInvitees(event)) {
+        world.push('saveEvent', club, { eventFixture: sendableEvent(event) }, familyIdsOf([member]));
+      }
+      returnManagerToEventChat(calendar, event, member.userAccountId);
+    }
+  }
+}
+
+/** Updates the team’s future events after a member’s role in it has changed. */
+export function updateRoleInFutureEvents(world: World, member: Member, teamId: number): void {
+  const calendar = calendarOf(world, member.club);
+  removeCreatorFromTeamEvents(calendar, member, teamId);
+  for (const event of calendar.changeRoleInFutureEvents(member, teamId)) {
+    pushUpdatedInvitees(calendar, event, [member]);
+  }
+}
