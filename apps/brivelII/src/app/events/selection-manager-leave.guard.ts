@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import type { CanDeactivate } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
@@ -7,7 +7,7 @@ import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 const RESET_DELAY_MS = 500;
 
 /** Keeps people on the selection manager while there are unsaved changes. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SelectionManagerLeaveGuard implements CanDeactivate<unknown> {
   private readonly alerts = inject(AlertsService);
   private readonly injector = inject(Injector);

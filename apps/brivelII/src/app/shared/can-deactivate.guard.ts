@@ -1,5 +1,5 @@
 import { Location } from '@angular/common';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { type CanDeactivate, NavigationCancel, NavigationStart, Router } from '@angular/router';
 import { ignoreUnsavedChanges, mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { first } from 'rxjs';
@@ -10,7 +10,7 @@ export interface AsksBeforeLeaving {
   canDeactivate(): boolean | Promise<boolean>;
 }
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CanDeactivateGuard implements CanDeactivate<Partial<AsksBeforeLeaving> | null> {
   private readonly location = inject(Location);
   private readonly router = inject(Router);

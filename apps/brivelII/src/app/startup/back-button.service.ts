@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { MenuController } from '@ionic/angular/menu-controller';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { Platform } from '@ionic/angular/platform';
@@ -11,7 +11,7 @@ import { MobileHomeService } from '../shared/data/mobile-home.service';
 import { goBackOrDismiss, topCoveringModal } from '../shared/data/modal-leaving';
 
 /** Handles Android's back button. Each press undoes one thing, beginning with the topmost. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BackButtonService {
   private readonly sheets = inject(SheetsService);
   private readonly alerts = inject(AlertsService);

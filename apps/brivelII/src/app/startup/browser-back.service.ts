@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { filter, fromEvent, Subject } from 'rxjs';
@@ -55,7 +55,7 @@ window.addEventListener('popstate', (event) => historyMoves.next(event), { captu
  * next overlay uses it, or the back button skips it. Removing the entry would take a moment, and could undo a navigation
  * that has just begun.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BrowserBackService {
   private readonly router = inject(Router);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector, runInInjectionContext } from '@angular/core';
+import { inject, Injector, runInInjectionContext, Service } from '@angular/core';
 import { type ActivatedRouteSnapshot, Router, UrlTree } from '@angular/router';
 import { NavController } from '@ionic/angular/nav-controller';
 import { debounceTime, filter, firstValueFrom, startWith } from 'rxjs';
@@ -16,7 +16,7 @@ const RIGHTS_CHECK_DELAY_MS = 500;
  * Leaves a page when the person doesn't have the right for it any more. The page may have opened with old data from the
  * device, or the person may have lost their role since.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LostRightsService {
   private readonly clubs = inject(ClubService);
   private readonly injector = inject(Injector);

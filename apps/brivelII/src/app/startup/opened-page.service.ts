@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationStart, Router } from '@angular/router';
 import { fromEvent } from 'rxjs';
@@ -11,7 +11,7 @@ import { StartService } from './start.service';
 const TITLE_UPDATE_DELAY_MS = 100;
 
 /** Sets the window's title to the heading of the page that has opened. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenedPageService {
   private readonly router = inject(Router);
   private readonly seo = inject(SeoService);

@@ -1,4 +1,4 @@
-import { EnvironmentInjector, inject, Injectable, runInInjectionContext } from '@angular/core';
+import { EnvironmentInjector, inject, runInInjectionContext, Service } from '@angular/core';
 import { type PreloadingStrategy, type Route, Router } from '@angular/router';
 import { wait } from '@common/wait';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
@@ -12,7 +12,7 @@ const PRELOAD_DELAY_MS = 1000;
 const HOME = 'dashboard';
 
 /** Downloads the pages with the mark `ahead` in advance, so that they also open without a connection. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PagePreloader implements PreloadingStrategy {
   private readonly injector = inject(EnvironmentInjector);
   private lastDownload?: Promise<unknown>;

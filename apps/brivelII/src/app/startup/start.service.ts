@@ -1,4 +1,4 @@
-import { effect, inject, Injectable, Injector, signal } from '@angular/core';
+import { effect, inject, Injector, Service, signal } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { lacksGuardian } from '@common/members';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -22,7 +22,7 @@ import { FirstViewService } from '../shared/data/first-view.service';
 const FADE_OUT_MS = 300;
 
 /** Does everything that has to happen outside the pages when the app starts and when somebody signs in. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StartService {
   private readonly injector = inject(Injector);
   private readonly firstView = inject(FirstViewService);

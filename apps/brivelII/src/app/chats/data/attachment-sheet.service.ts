@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { documentsPicker, documentsPickerLook } from '@app/club-folders/club-folders.screens';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
@@ -72,7 +72,7 @@ const POLL_ERROR_TOAST = 'poll-refused';
 type MenuButton = ActionSheetButton & { handler: () => void };
 
 /** Shows the menu of things that can be attached, and opens the right picker. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AttachmentSheetService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

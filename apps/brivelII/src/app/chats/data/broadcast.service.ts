@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -32,7 +32,7 @@ export interface BroadcastRecipients {
 }
 
 /** Sends messages and notifications to many people at once. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BroadcastService {
   private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
 import { CameraService } from '@app/platform/data/camera.service';
@@ -36,7 +36,7 @@ interface MessageOptions {
 const FILE_ERROR_TOAST = 'file-refused';
 
 /** Sends messages with files. They appear in the chat at once, and are sent when their files are uploaded. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChatAttachmentsService {
   private readonly chats = inject(ChatService);
   private readonly picker = inject(AttachmentPickerService);

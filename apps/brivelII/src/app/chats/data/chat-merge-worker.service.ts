@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { ConversationMessage } from '@common/wire/chats';
 import { BehaviorSubject, filter, firstValueFrom, Subject, takeUntil } from 'rxjs';
 import { mergeMessages } from './message-merge';
@@ -27,7 +27,7 @@ interface MergeWorker {
 const MIN_MESSAGES_FOR_WORKER = 200;
 
 /** Merges many messages in a worker, so that the interface doesn't freeze after a long absence. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChatMergeWorkerService {
   readonly workers = new BehaviorSubject<MergeWorker[]>([]);
   readonly workRetArray = new BehaviorSubject<MergeAnswer>({ method: '', uuid: '' });

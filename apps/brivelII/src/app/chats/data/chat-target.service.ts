@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import type { ChatTarget } from './chat-utils.service';
 import { ChatService, type ConversationInput } from './chat.service';
@@ -8,7 +8,7 @@ import { OpenChatService } from './open-chat.service';
 const LOADER_TIMEOUT_MS = 2000;
 
 /** Opens the chat that somebody has chosen in the menu for new chats. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChatTargetService {
   private readonly chats = inject(ChatService);
   private readonly chatOpener = inject(OpenChatService);

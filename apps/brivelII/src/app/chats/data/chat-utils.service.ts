@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { createNonMemberContact } from '@app/contacts/data/address-book';
@@ -70,7 +70,7 @@ function readHashParameter(url: string, name: string): string | null {
 }
 
 /** Functions for chats, for lists of chats, and for pages that start a chat. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChatUtilsService {
   private readonly contactCreator = inject(AddContactService);
   private readonly rights = inject(RightsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { markup } from '@app/platform/data/markup';
@@ -64,7 +64,7 @@ const SWITCH_ARCHIVED = -1;
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChatService extends Sending {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);

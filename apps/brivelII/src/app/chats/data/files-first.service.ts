@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { ConversationMessage } from '@common/wire/chats';
@@ -13,7 +13,7 @@ const MAX_WAIT_MS = 20_000;
  * Keeps messages in their order. Photos take longer to send than text, so a text that was written after a photo waits
  * for a while.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FilesFirstService {
   private readonly state = inject(AppStateService);
   private readonly socket = inject(WebsocketService);

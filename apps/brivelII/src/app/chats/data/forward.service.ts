@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -35,7 +35,7 @@ interface ChatRefusal {
 }
 
 /** Forwards a message to people, teams and chats. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ForwardService {
   private readonly chats = inject(ChatService);
   private readonly labels = inject(ContactLabelService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, type Observable } from 'rxjs';
@@ -9,7 +9,7 @@ export interface Gif {
 }
 
 /** Searches for GIFs with an external service. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GifSearchService {
   private readonly http = inject(HttpService);
   private readonly results = new BehaviorSubject<{ data: Gif[] } | undefined>(undefined);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { MemberPageService } from '@app/home/data/member-page.service';
@@ -31,7 +31,7 @@ type MemberAlertResult = { values?: number };
  * Handles messages and notifications that ask people to look at a profile or to join a team. Parents can do this for
  * themselves or for a child.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class JoinTeamService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

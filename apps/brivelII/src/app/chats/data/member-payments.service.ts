@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubInvoicesService, filterForMembers } from '@app/payments/invoices/data/club-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
@@ -17,7 +17,7 @@ import type { PaymentFilter } from './recipients';
 export type MemberIdsByPaymentFilter = Record<PaymentFilter, ReadonlySet<number>>;
 
 /** Finds members by the state of their payments, so that treasurers can write to them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemberPaymentsService {
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);

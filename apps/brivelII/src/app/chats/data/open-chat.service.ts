@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -32,7 +32,7 @@ export interface ParamTarget {
 }
 
 /** Opens chats with members, teams and the support. If a chat doesn't exist yet, it is created. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenChatService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -21,7 +21,7 @@ export const SEEN_POLL_PROMPT = 'seenPollPrompt';
 const PROMPT_DELAY_MS = 1000;
 
 /** Loads, creates and answers the polls in chats. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PollsService {
   private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;

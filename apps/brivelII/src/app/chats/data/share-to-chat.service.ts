@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
@@ -11,7 +11,7 @@ import { escapeTypedText } from './message-text';
 import { OpenChatService } from './open-chat.service';
 
 /** Sends something to a chat that was created in this app, such as a graphic, or that another app has shared. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ShareToChatService {
   private readonly chatAttachments = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { hasDraft } from '@app/session/data/written-here';
@@ -32,7 +32,7 @@ export type ConversationChange = (conversation: Conversation) => Conversation | 
  * Stores the person's conversations on the device. Only the newest messages are in memory, and older ones are loaded
  * when they are needed. Changes to the same conversation run one after another, so that none is lost.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredConversationsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly merger = inject(ChatMergeWorkerService);

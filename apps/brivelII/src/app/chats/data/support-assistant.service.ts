@@ -1,4 +1,4 @@
-import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { computed, DestroyRef, inject, Service, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -48,7 +48,7 @@ const EARLIEST_ACTIVITY = 1000;
  * Adds the assistant and the support's hours to an open chat with Brivel's support. Each chat page has its own
  * instance.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class SupportAssistantService {
   private readonly account = inject(UserAccountService);
   private readonly admin = inject(AdminService);

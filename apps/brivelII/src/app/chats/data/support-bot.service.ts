@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { AssistantMessage, BotFinding } from '@common/wire/chats';
 import { filter, map, type Observable, share } from 'rxjs';
@@ -7,7 +7,7 @@ import { filter, map, type Observable, share } from 'rxjs';
  * Talks to two assistants: the one that answers members before the support staff do, and the AI assistant that support
  * staff can try out.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SupportBotService {
   private readonly wss = inject(WebsocketService);
 

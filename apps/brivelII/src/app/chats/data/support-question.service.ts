@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -6,7 +6,7 @@ import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Suggests to ask the club's own administrators before somebody writes to Brivel's support. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SupportQuestionService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { eventStart } from '@common/events';
 import { fullName, isLive } from '@common/members';
@@ -15,7 +15,7 @@ export type Attendee = Pick<Profile, 'userAccountId' | 'firstName' | 'lastName' 
   Partial<Profile & Pick<Contact, 'addressLabels'>>;
 
 /** Finds people whom a signed-in member can check in without typing their names. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CheckInPeopleService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);

@@ -1,11 +1,11 @@
-import { Injectable, type Type } from '@angular/core';
+import { type Type, Service } from '@angular/core';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
 /**
  * Opens and closes the steps of a check-in. They share one page, but each has its own entry in the browser's history,
  * so that the back button works.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CheckInStackService {
   async push(stack: IonNav, page: Type<unknown>, inputs?: Record<string, unknown>): Promise<void> {
     // Leave out `modal`, because an open modal belongs to the previous entry of the history.

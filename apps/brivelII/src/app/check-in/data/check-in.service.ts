@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -21,7 +21,7 @@ export interface InEventCheckIn {
 }
 
 /** Sends check-ins to the club, and stores what the pages of a check-in have in common. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CheckInService {
   private readonly branding = inject(BrandingService);
   private readonly clubs = inject(ClubService);

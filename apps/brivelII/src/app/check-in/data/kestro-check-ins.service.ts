@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
@@ -12,7 +12,7 @@ const CACHE_DURATION_MS = 7000;
 const RELOAD_TIMEOUT_MS = 20_000;
 
 /** Loads who has checked in at the club's venues. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class KestroCheckInsService {
   private readonly wss = inject(WebsocketService);
   private readonly bsms = inject(SocketSubjectCacheService);

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { isNewNavigation } from '@app/platform/data/new-navigation';
 import { MINUTE_MS } from '@common/time';
 import type { CheckInRecord, PersonValues } from './check-in-record';
@@ -31,7 +31,7 @@ interface StoredCheckIn extends UnfinishedCheckIn {
  * Keeps an unfinished check-in when the page is loaded again in the same tab. Phones do this after people have looked
  * up a number in another app.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UnfinishedCheckInService {
   private checkInBeforeReload = isNewNavigation() ? undefined : readStoredCheckIn();
 

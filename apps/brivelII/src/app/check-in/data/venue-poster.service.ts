@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { FilesService } from '@app/platform/data/files.service';
 import { toMediaUrl, toProxyUrl } from '@app/platform/data/urls';
 import { base64ToBlob } from '@app/shared/data/files/file-handling.service';
@@ -27,7 +27,7 @@ const TEXT_COLOUR = [0.2, 0.2, 0.2] as const;
 const LOGO_PIXELS = 600;
 
 /** Makes the posters that a club puts up where visitors check in. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VenuePosterService {
   private readonly files = inject(FilesService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 const LOADER_TIMEOUT_MS = 5000;
 
 /** Activates the club's documents. A club can only use them after an administrator has done this. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DocumentsSwitchService {
   private readonly account = inject(UserAccountService);
   private readonly loader = inject(LoaderService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { shareWithMembers } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -22,7 +22,7 @@ export type FileMenuAction = 'share' | 'rename' | 'move' | 'lock' | 'delete';
  * Lets administrators and managers change folders and files. Each action first asks for the details, and then shows a
  * loading indicator.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FolderEditingService {
   private readonly alerts = inject(AlertsService);
   private readonly clubFolders = inject(ClubFolderService);

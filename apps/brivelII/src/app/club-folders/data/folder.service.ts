@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -31,7 +31,7 @@ export interface FileDate {
 /**
  * Loads and changes the folders of the club's documents. The content of all folders that were opened stays in memory.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FolderService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);

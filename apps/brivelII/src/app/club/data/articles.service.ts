@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -11,7 +11,7 @@ import type { SitePage } from '@common/wire/website';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Lets administrators create and find articles from the club's page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ArticlesService {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);

@@ -1,9 +1,9 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Opens the calendar on the club's page from any other page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubCalendarService {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import type { Loadable } from '@common/loadable';
@@ -22,7 +22,7 @@ const PAST_DAYS_MS = 60 * DAY_MS;
 const NEXT_DAYS_MS = 45 * DAY_MS;
 
 /** Loads the results and next matches of the club's teams. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubFixturesService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUserMap = inject(EventUserMapService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService, type TeamListEntry } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -9,7 +9,7 @@ import { combineLatest, filter, map, type Observable, shareReplay } from 'rxjs';
 import { removeRepeatedTeams } from './team-list';
 
 /** The list of teams on the club's page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubTeamsService {
   private readonly account = inject(UserAccountService);
   private readonly labels = inject(ContactLabelService);

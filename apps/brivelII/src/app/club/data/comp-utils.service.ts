@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
 import { competitions } from '../club.screens';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CompUtilsService {
   private readonly modals = inject(ModalService);
 

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { delay } from 'rxjs';
 import { newClubPrompt } from '../club.screens';
 
 /** Introduces a club when somebody else has added the person to it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NewClubPromptService {
   constructor() {
     const account = inject(UserAccountService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
@@ -55,7 +55,7 @@ export function canInviteAgain(
 }
 
 /** Invites members to support the club by shopping with Brivel Rewards. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RewardsPromptService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

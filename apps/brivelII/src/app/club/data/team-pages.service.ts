@@ -1,4 +1,4 @@
-import { inject, Injectable, type Type } from '@angular/core';
+import { inject, Service, type Type } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -10,7 +10,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Opens pages of teams. On wide screens, they appear beside the dashboard. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamPagesService {
   private readonly clubs = inject(ClubService);
   private readonly labels = inject(ContactLabelService);

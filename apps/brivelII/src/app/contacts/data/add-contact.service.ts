@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -8,7 +8,7 @@ import { firstValueFrom } from 'rxjs';
 import { addMemberOptions, invitePhoneContacts } from '../contacts.screens';
 import { ContactLabelService } from './contact-label.service';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddContactService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);

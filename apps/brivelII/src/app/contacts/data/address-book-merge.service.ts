@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { Contact } from '@common/wire/contacts';
 import { mergeContacts } from './merge-contacts';
 
@@ -19,7 +19,7 @@ interface PendingMerge {
 const CONTACTS_PER_MESSAGE = 250;
 
 /** Merges new contacts into the stored ones, in a worker if the browser supports it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddressBookMergeService {
   private worker = startWorker();
   /** The oldest merge comes first, because the worker answers in this order. */

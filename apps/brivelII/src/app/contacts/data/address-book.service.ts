@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { stopAskingAboutChanges } from '@app/platform/data/unsaved-changes';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -56,7 +56,7 @@ interface ActivityRequest {
 }
 
 /** The members of the club, and the requests that change them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddressBookService extends AddressBook {
   private readonly alerts = inject(AlertsService);
   private readonly logOut = inject(LogOutService);

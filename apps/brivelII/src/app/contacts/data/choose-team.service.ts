@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -30,7 +30,7 @@ export interface TeamOptions {
 }
 
 /** Lets a person choose among the teams, groups and sections that they may use. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChooseTeamService {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import type { Contact } from '@common/wire/contacts';
@@ -13,7 +13,7 @@ const MEMBERS_TIMEOUT_MS = 10_000;
  * Keeps the list of everybody in the club, including former members. Changes to members go through this service, so
  * that all lists show them at once.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubMembersService {
   private readonly clubs = inject(ClubService);
   private readonly memberRequests = inject(MembersService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
@@ -38,7 +38,7 @@ const findGuardianRole = (roles: readonly ClubRole[]) =>
   roles.find(({ isPlayer, isManager, name }) => !isPlayer && !isManager && name === 'Guardian');
 
 /** Loads the club's roles, and gives members their roles in teams. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRolesService {
   private readonly wss = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -20,7 +20,7 @@ import { cmpStringsWithNumbers } from './natural-order';
 export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; theContact?: Contact };
 
 /** Functions that need both the club's members and its teams. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ContactLabelUtilsService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import {
@@ -53,7 +53,7 @@ interface WaitingListRequest {
 }
 
 /** Knows who manages which team or section, and who is waiting to be accepted. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ContactLabelService extends ContactLabels {
   private readonly language = inject(LanguageService);
   private readonly waitingListCache = this.clubs.createClubState<WaitingListRequest>();

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -13,7 +13,7 @@ import { defaultContactsFilter } from './contacts-filter';
 const collator = new Intl.Collator();
 
 /** Functions for members that many pages use. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ContactUtilsService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeletedMember, isListedAsActive, isWaiting } from '@common/members';
@@ -10,7 +10,7 @@ import { ContactLabelService } from './contact-label.service';
 const collator = new Intl.Collator();
 
 /** The members who appear in lists. Inactive ones and those who are waiting to be accepted are left out. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ContactsListService {
   private readonly addressBook = inject(AddressBookService);
   private readonly account = inject(UserAccountService);

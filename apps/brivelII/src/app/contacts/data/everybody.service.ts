@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
@@ -8,7 +8,7 @@ import { AddressBookService } from './address-book.service';
 const MEMBERS_TIMEOUT_MS = 15_000;
 
 /** Provides all members of the club to choose from. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EverybodyService {
   private readonly addressBook = inject(AddressBookService);
   private readonly loader = inject(LoaderService);

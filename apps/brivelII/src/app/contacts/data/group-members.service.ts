@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -21,7 +21,7 @@ import { ClubRolesService } from './club-roles.service';
 import { ContactLabelService } from './contact-label.service';
 
 /** Adds members to a team or group, and removes them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GroupMembersService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -13,7 +13,7 @@ import { ContactLabelService } from './contact-label.service';
 const LABELS_TIMEOUT_MS = 3000;
 
 /** Creates the links with which people join the club or a team. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class JoinLinkService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -27,7 +27,7 @@ interface InvitationTexts {
 }
 
 /** Loads all members of the club from the server, including those who aren't in the address book. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MembersService {
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);

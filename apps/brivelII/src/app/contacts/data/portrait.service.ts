@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
@@ -9,7 +9,7 @@ import { AddressBookService } from './address-book.service';
 const PORTRAIT_SIZE = 300;
 
 /** Changes the portrait of the signed-in person, or of somebody whom they look after. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PortraitService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

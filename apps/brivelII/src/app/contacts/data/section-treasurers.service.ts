@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { isSectionTreasurer, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -7,7 +7,7 @@ import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 
 /** Tells `GeneralUtilsService` who the treasurers of sections are. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SectionTreasurersService {
   constructor() {
     const generalUtils = inject(GeneralUtilsService);

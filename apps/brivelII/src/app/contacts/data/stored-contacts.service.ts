@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
@@ -40,7 +40,7 @@ const MANAGER_HISTORY_MS = 94_670_000_000;
 const ROWS_PER_WRITE = 250;
 
 /** Stores the club's members on the device, but only what the signed-in person may see. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredContactsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);

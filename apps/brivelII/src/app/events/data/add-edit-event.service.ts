@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -17,7 +17,7 @@ import { blankEvent, blankFixtures } from './new-events';
 const centredModal: ModalStyle = { cssClass: 'modal-fullscreen-center', backdropDismiss: false };
 
 /** Opens the forms for new and existing events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddEditEventService {
   private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);

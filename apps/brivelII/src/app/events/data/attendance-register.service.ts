@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { computed, effect, inject, Service, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { CheckInService } from '@app/check-in/data/check-in.service';
 import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
@@ -80,7 +80,7 @@ function markMadeBy(request: SocketRequest): [key: string, isMarked: boolean][] 
 }
 
 /** Loads the people of one or several events, and marks who is present. Each register has its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class AttendanceRegisterService {
   private readonly events = inject(EventFixtureService);
   private readonly loader = inject(LoaderService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -28,7 +28,7 @@ const SHARED_REQUEST_MS = 3000;
 const LOADING_TIMEOUT_MS = 5000;
 
 /** The leagues and cups in which the club plays. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CompetitionsService {
   private readonly wss = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { MINUTE_MS } from '@common/time';
 import type { EventFixture, EventUser, EventUserRequest } from '@common/wire/events';
@@ -11,7 +11,7 @@ const KEPT_FOR_MS = MINUTE_MS;
  * Remembers for a minute what the server has confirmed about a person at an event, such as a new answer. Without this,
  * a late reply to an older request would bring back the old answer.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ConfirmedPlacesService {
   private readonly places =
     inject(ClubService).createClubState<{ confirmedAt: number; eventUser: EventUser }[]>();

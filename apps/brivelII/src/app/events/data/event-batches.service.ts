@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -30,7 +30,7 @@ export const pauseBetweenEvents = () => wait(300);
 const REMINDER_HOUR = 9;
 
 /** Creates or changes many events, one after another. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventBatchesService {
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);

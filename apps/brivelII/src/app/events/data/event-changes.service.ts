@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -50,7 +50,7 @@ const canChangeTogether = (event: EventFixture, other: EventFixture) =>
   isUpcoming(other);
 
 /** Saves, cancels and deletes single events or several at once. If the server refuses something, the person is told. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventChangesService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUtils = inject(EventFixtureUtilsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubSwitchService } from '@app/home/data/club-switch.service';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -7,7 +7,7 @@ import type { ClubRecord } from '@common/wire/session';
 const REQUEST_TIMEOUT_MS = 10_000;
 
 /** Finds an event in the person's other clubs, if a link leads to one that isn't in the current club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventElsewhereService {
   private readonly clubs = inject(ClubService);
   private readonly clubSwitch = inject(ClubSwitchService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
@@ -46,7 +46,7 @@ type SelectedIds = number | number[] | undefined;
 const DEFAULT_TICKETS_HEIGHT = 130;
 
 /** What events cost: match fees, tickets, passes and fines. Also charges people for them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventFeesService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -51,7 +51,7 @@ export interface CalendarPosition {
 const MAX_UNKNOWN_PEOPLE_LOOKUP = 250;
 
 /** What many screens need to show events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventFixtureUtilsService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
@@ -34,7 +34,7 @@ export type InviteList =
   'invited' | 'selected' | 'notSelected' | 'available' | 'maybe' | 'notAvailable' | 'unknown' | 'attendance';
 
 /** Sends messages to the people of an event, and downloads its lists. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventMessagesService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

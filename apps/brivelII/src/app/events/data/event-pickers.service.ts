@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -51,7 +51,7 @@ export interface VenueOptions {
 }
 
 /** The dialogs in which people choose something for an event. Each method returns undefined if the person cancels. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventPickersService {
   private readonly events = inject(EventFixtureService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector, signal } from '@angular/core';
+import { inject, Injector, Service, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -15,7 +15,7 @@ import { assignHelper } from '../events.screens';
 export const eventReportPath = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
 
 /** Finds the reports of events, and opens the editor for them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventReportService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -11,7 +11,7 @@ import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 
 /** What the signed-in person may do with events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventRightsService {
   private readonly account = inject(UserAccountService);
   private readonly club = toSignal(this.account.clubService.currentClub, { requireSync: true });

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -37,7 +37,7 @@ const waitsOffline = { persisted: true };
  * Selects the team of an event, or marks who came. Each page provides its own instance, together with its
  * `EventViewService`.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class EventSelectionService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);

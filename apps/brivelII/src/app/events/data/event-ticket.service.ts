@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaceCount } from './attendance-counts';
@@ -7,7 +7,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { type TicketState, familyTickets } from './event-tickets';
 
 /** Finds out who in a family has a ticket for an event, and which tickets they can buy. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventTicketService {
   private readonly events = inject(EventFixtureService);
   private readonly invoices = inject(ClubInvoicesService);

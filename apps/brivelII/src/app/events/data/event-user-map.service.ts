@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { map, type Observable } from 'rxjs';
@@ -11,7 +11,7 @@ const emptyEventMap: ReadonlyMap<number, EventFixture> = new Map();
  * The invited people and the events that were loaded for the current club, by the event's id. This includes events
  * outside the person's own calendar. Each change creates a new map.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventUserMapService {
   private readonly clubs = inject(ClubService);
   private readonly invitedByEvent = this.clubs.createClubState<ReadonlyMap<number, EventUser[]>>();

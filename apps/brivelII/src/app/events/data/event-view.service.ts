@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { computed, effect, inject, Service, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -30,7 +30,7 @@ import { isWithheld } from './merge-events';
 import { reloadInvitedWhenMembersJoin } from './newcomers';
 
 /** One event as its pages show it, with the reader's role in it. Each page provides its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class EventViewService {
   private readonly events = inject(EventFixtureService);
   private readonly dates = inject(DateTimeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
@@ -26,7 +26,7 @@ export interface Forecast {
 }
 
 /** Loads the weather around the start of an event, if it is only a few days away. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventWeatherService {
   private readonly geocoding = inject(GeocodingService);
   private readonly http = inject(HttpService);

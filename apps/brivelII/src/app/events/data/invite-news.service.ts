@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -23,7 +23,7 @@ interface PendingRefresh {
  * Makes other members' devices load the invited people of an event again, once for several changes. The message goes to
  * the event's club, even if the person has opened another club since.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class InviteNewsService {
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
 import { ModalService } from '@app/shared/modal.service';
 import { matchFilterPicker } from '../events.screens';
 
 /** Lets a person choose which events and teams are shown side by side. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MatchFilterService {
   private readonly alerts = inject(AlertsService);
   private readonly modals = inject(ModalService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
@@ -48,7 +48,7 @@ const LONG_TOAST_MS = 6000;
 const NEW_EVENT_ID = -1;
 
 /** What can be done with the open event. Each page provides its own instance, together with its `EventViewService`. */
-@Injectable()
+@Service({ autoProvided: false })
 export class OpenEventActionsService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { PersistedRequest } from '@app/session/data/request-queue';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -51,7 +51,7 @@ interface PendingChange extends Partial<EventUserRequest> {
  * Answers, selections and results that the server hasn't confirmed yet. They are shown with the event, but never stored
  * with it. So they disappear by themselves if the server refuses.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PendingAnswersService {
   private readonly wss = inject(WebsocketService);
   private readonly account = inject(UserAccountService);

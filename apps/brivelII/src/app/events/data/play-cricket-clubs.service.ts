@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import type { PlayCricketClub } from '@common/wire/scorecards';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** The clubs on Play-Cricket, whose names are used for the sides of league matches. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlayCricketClubsService {
   private readonly http = inject(HttpService);
   private readonly clubs = new BehaviorSubject<PlayCricketClub[] | undefined>(undefined);

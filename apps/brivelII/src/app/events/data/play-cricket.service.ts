@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
@@ -78,7 +78,7 @@ interface CheckedPlatform {
  * Matches that are also on a league's platform: compares their date, time and result, and loads the scorecards of
  * cricket matches. If something can't be read, tells the person and returns false.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlayCricketService {
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);

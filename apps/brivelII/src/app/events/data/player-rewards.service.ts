@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -50,7 +50,7 @@ const totalAmount = (conversions: readonly RewardConversion[]) =>
  * How much money the players of a match bring the club by shopping. Each page provides its own instance, together with
  * its `EventViewService`.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class PlayerRewardsService {
   private readonly view = inject(EventViewService);
   private readonly rewards = inject(RewardsService);

@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, untracked } from '@angular/core';
+import { computed, effect, inject, Service, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
@@ -33,7 +33,7 @@ function playerIdsOfEvents(events: readonly EventFixture[]): number[] {
 /**
  * Loads in advance what coaches have to know of their players beside the pitch, even if they haven't opened the event.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlayersCareService {
   private readonly dates = inject(DateTimeService);
   private readonly eventRights = inject(EventRightsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ModalService } from '@app/shared/modal.service';
 import { type OpenEvent, publishEvent } from '@app/website/website.screens';
@@ -7,7 +7,7 @@ import { ModalController } from '@ionic/angular/modal-controller';
 const MODAL_ID = 'publish-event';
 
 /** Shows an event as it appears on the club's website, for the automated browser that makes a picture of it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PublishEventLoaderService {
   private readonly modalController = inject(ModalController);
   private readonly modals = inject(ModalService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -31,7 +31,7 @@ const EVENTS_VALID_MS = 30 * MINUTE_MS;
  * All events of some teams and the teams below them between two dates, no matter who is invited. Each list provides its
  * own instance.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class SectionEventsService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUtils = inject(EventFixtureUtilsService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal, untracked } from '@angular/core';
+import { computed, inject, Service, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
@@ -93,7 +93,7 @@ const squadRow = (contact: Contact): SelectionRow => ({
  * The selection of all teams in some sections, day by day, with the changes that have yet to be saved. Each page
  * provides its own instance.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class SelectionBoardService {
   private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);

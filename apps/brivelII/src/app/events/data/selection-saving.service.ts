@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { SelectionUpdate } from '@app/shared/data/selection-changes';
 import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import type { EventUser } from '@common/wire/events';
@@ -6,7 +6,7 @@ import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
 
 /** Saves the changes of the selection manager. If the server refuses one, the person is told. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SelectionSavingService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUserMap = inject(EventUserMapService);

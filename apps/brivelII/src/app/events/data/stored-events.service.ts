@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubService } from '@app/session/data/club.service';
 import { removeLongInviteeList } from '@app/session/data/store/rows';
@@ -28,7 +28,7 @@ export interface MergeOptions {
 }
 
 /** The person's calendar in the current club, as it is stored on the device. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredEventsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly eventUserMap = inject(EventUserMapService);

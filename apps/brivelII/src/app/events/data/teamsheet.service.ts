@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -10,7 +10,7 @@ import { graphicsLink } from './graphics';
 import { isPlayer } from './invitee-lists';
 
 /** Publishes the draft of a team. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamsheetService {
   private readonly events = inject(EventFixtureService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { toObservable } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import type { HelpEntry } from '@app/area-slots';
@@ -30,7 +30,7 @@ const brivelSite = { dravoVoucherId: Environment.brivelDravoVoucherId };
 type ListRequest<T> = () => Promise<T[] | false | undefined>;
 
 /** Loads the help pages from Brivel's website, also for people who aren't signed in. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FeaturesService {
   private readonly clubs = inject(ClubService);
   private readonly files = inject(SiteFilesReader);

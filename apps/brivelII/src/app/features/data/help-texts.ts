@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { firstValueFrom } from 'rxjs';
 
@@ -26,7 +26,7 @@ export function readFaq(text: string): Faq[] {
 export const readArticle = (text: string) => ({ bodyContent: textsInside(text, 'bodyContent')[0] ?? '' });
 
 /** Loads the texts of help pages, each of which is in its own file. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HelpTexts {
   private readonly http = inject(HttpService);
 

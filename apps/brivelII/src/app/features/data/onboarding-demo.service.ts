@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
@@ -28,7 +28,7 @@ export interface Guide {
 const welcomeTab: ActiveDemoTab = { mainTab: 'Welcome', subTab: '', subHeaders: [] };
 
 /** Controls the demos, a tour of the app's main features for administrators. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OnboardingDemoService {
   private readonly features = inject(FeaturesService);
   private readonly language = inject(LanguageService);

@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { featurePage } from '../features.screens';
 
 /** Opens a help page in a modal. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TutorialOpenerService {
   private readonly modals = inject(ModalService);
 

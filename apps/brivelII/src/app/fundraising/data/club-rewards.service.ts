@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
 import { capitalise, DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -33,7 +33,7 @@ export interface FundraisingResults extends Payouts {
 const roundToPence = (amount: number) => Math.round(amount * 100) / 100;
 
 /** Loads the results of a club's fundraising, and saves its settings. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRewardsService {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);

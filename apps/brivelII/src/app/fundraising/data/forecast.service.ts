@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -16,7 +16,7 @@ export interface ForecastRecipient {
 }
 
 /** Emails a club its fundraising forecast. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ForecastService {
   private readonly feedback = inject(FeedbackService);
   private readonly humanVerification = inject(HumanVerificationService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -29,7 +29,7 @@ const MIN_LOAD_INTERVAL_MS = 1000;
  * Knows how much the club has raised, and which teams are leading. The app of an administrator calculates this and
  * stores it in a file. All other members only read the file.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FundraisingLeaderboardService {
   private readonly rights = inject(RightsService).rights;
   private readonly account = inject(UserAccountService);

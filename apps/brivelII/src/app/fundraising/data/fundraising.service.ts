@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { shareWithMembers } from '@app/chats/chats.screens';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -9,7 +9,7 @@ import { lotteryHub } from '../fundraising.screens';
 export type FundraisingScheme = 'BrivelRewards' | 'BrivelLottery';
 
 /** Opens the modals and popovers for the pages about fundraising. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FundraisingService {
   private readonly general = inject(GeneralModalService);
   private readonly modals = inject(ModalService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -10,7 +10,7 @@ import { SwiftAidApiService } from './swift-aid-api.service';
 type PaidInvoice = Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>;
 
 /** Asks donors whether a British club may claim back the tax that they have paid on their donation (Gift Aid). */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GiftAidService {
   private readonly account = inject(UserAccountService);
   private readonly api = inject(SwiftAidApiService);

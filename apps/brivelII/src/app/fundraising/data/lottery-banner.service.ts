@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toMediaUrl } from '@app/platform/data/urls';
@@ -13,7 +13,7 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { VimblyPost } from '@common/wire/vimbly';
 
 /** Creates the banner for the lottery, which is shown at the end of the club's emails. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LotteryBannerService {
   private readonly posts = inject(VimblyPostsService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { mailPreview } from '@app/chats/chats.screens';
 import { MembersService } from '@app/contacts/data/members.service';
 import { FilesService } from '@app/platform/data/files.service';
@@ -49,7 +49,7 @@ export const sentAttributeNames = {
 } as const;
 
 /** Helps a club to promote its lottery with posters, emails and a banner. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LotteryPromotionService {
   private readonly attributes = inject(UserAttributesService);
   private readonly banner = inject(LotteryBannerService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -6,7 +6,7 @@ import { Platform } from '@ionic/angular/platform';
 import { rewards } from '../fundraising.screens';
 
 /** Opens the user's rewards: in a modal on a phone, and on a page of its own on a computer. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenRewardsService {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);

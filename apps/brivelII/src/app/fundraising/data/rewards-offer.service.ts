@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
@@ -9,7 +9,7 @@ import { catchError, combineLatest, distinctUntilChanged, map, type Observable, 
 import { isRaisingMoney, RewardsService, rewardsSettingsOf } from './rewards.service';
 
 /** Decides where the app shows the rewards. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RewardsOfferService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

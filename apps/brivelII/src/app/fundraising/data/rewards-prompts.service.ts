@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { MembersService } from '@app/contacts/data/members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -11,7 +11,7 @@ import { ClubRewardsService } from './club-rewards.service';
 import { rewardsSettingsOf } from './rewards.service';
 
 /** Sends members a notification that invites them to the rewards. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RewardsPromptsService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

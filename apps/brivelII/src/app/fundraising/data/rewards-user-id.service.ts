@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { registerPlugin } from '@capacitor/core';
@@ -17,7 +17,7 @@ const SHARED_STORAGE = 'group.com.corvane.brivel.share';
  * Stores the member's id on the phone for the browser extension that finds vouchers in online shops. With this id, the
  * member's purchases raise money for the right club.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RewardsUserIdService {
   private readonly attributes = inject(UserAttributesService);
   private readonly plugin = inject(PlatformService).isNative

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type {
@@ -28,7 +28,7 @@ export function isRaisingMoney(
 }
 
 /** Loads the rewards: the money that a club gets when its members shop online. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RewardsService {
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { StripeService } from '@app/payments/checkout/data/stripe.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { GiftAidDonor } from '@common/wire/fundraising';
@@ -8,7 +8,7 @@ import type { Reply } from '@common/wire/wire';
  * Connects to the agency that claims tax back on donations to British clubs. All requests throw a `RequestError` if
  * they fail.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SwiftAidApiService {
   private readonly wss = inject(WebsocketService);
   /** Whether payments are only tests. No tax is claimed back for these. */

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { combineLatest, map, type Observable } from 'rxjs';
@@ -51,7 +51,7 @@ const allAchievements: Achievement[] = [
   },
 ];
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AchievementsService {
   private readonly userActions = inject(UserActionService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -14,7 +14,7 @@ export type ClubTarget = 'chats' | 'alerts' | 'home' | { eventFixtureId: number 
 const SWITCH_TIMEOUT_MS = 20_000;
 
 /** Switches to another club. It waits until the pages of the previous club are gone before it opens the new one. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubSwitchService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,11 +1,11 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { isInCurrentSeason, isLive } from '@common/members';
 
 /** Decides whether there is a tab for the club. If the club has only one team, its page takes this place. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubTabService {
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });

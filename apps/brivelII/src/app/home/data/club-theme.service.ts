@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
@@ -9,7 +9,7 @@ import { distinctUntilChanged } from 'rxjs';
  * Applies the current club's colours to the app, or the standard ones if there is no club. It also sets the time zone
  * for dates.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubThemeService {
   constructor() {
     const branding = inject(BrandingService);

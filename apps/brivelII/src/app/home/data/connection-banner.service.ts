@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { WidgetTypeService } from '@app/platform/data/widget-type.service';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import type { ConnectionState } from '@app/session/data/connection';
@@ -34,7 +34,7 @@ const BANNER_DELAY_MS = 2000;
 const SLOW_CHECK_INTERVAL_MS = 7500;
 
 /** Knows whether the app can reach its server, and whether an outage is planned. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ConnectionBannerService {
   private readonly account = inject(UserAccountService);
   private readonly store = inject(StoreWorkerAdapterService);

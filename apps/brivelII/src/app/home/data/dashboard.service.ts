@@ -1,9 +1,9 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { RequestError } from '@app/session/data/websocket.service';
 
 /** Updates the home page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DashboardService {
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS);

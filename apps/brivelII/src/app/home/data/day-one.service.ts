@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { isUserBusy } from '@app/platform/data/is-user-busy';
@@ -10,7 +10,7 @@ const DELAY_AFTER_START_MS = 5000;
 const DELAY_AFTER_MODAL_MS = 2000;
 
 /** Opens the quick links automatically on an administrator's first day, when nothing else is open. */
-@Injectable()
+@Service({ autoProvided: false })
 export class DayOneService {
   private readonly userActions = inject(UserActionService);
   private readonly injector = inject(Injector);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
@@ -26,7 +26,7 @@ const NOTIFICATIONS_SLIDE = 1;
 const isWebPage = (path: string) => /^\/(sites|brivel|bweb)\/(?!handbook)/.test(path);
 
 /** Opens links that people have tapped outside the app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeepLinkService {
   private readonly browser = inject(SafariViewControllerService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -12,7 +12,7 @@ import { combineLatest, filter, from, map, type Observable, shareReplay, switchM
 export type Person = Contact | CurrentUser;
 
 /** The signed-in person and their dependants in the current club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FamilyService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -11,7 +11,7 @@ const SMALL_CLUB_SIZE = 5;
 const NEW_CLUB_MS = 14 * DAY_MS;
 
 /** Decides which tips an administrator sees in a new or almost empty club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FirstStepsService {
   private readonly addressBook = inject(AddressBookService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AREA_SLOTS, type AreaActions } from '@app/area-slots';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -28,7 +28,7 @@ type Action = (data?: unknown) => Promise<unknown>;
  * Opens pages and actions by their name. For texts from people or the server, call `canOpen` first, because the page may
  * not exist.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GotoPageService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);

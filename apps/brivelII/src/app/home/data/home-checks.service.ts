@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import type { RegistrationDesk } from '@app/area-slots';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -25,7 +25,7 @@ import { SeasonQuestionService } from './season-question.service';
  * Asks important questions when somebody opens a club, such as missing details in their profile. It asks one question
  * at a time, and each of them only once.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class HomeChecksService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

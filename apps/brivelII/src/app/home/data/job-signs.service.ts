@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS, type Job, type ProgressSlots } from '@app/area-slots';
 import { lazyStream } from '@app/shared/data/lazy-stream';
 import { distinctUntilChanged, map, type Observable, of, scan, startWith, switchMap, timer } from 'rxjs';
@@ -14,7 +14,7 @@ interface IconState {
 }
 
 /** Tells the icons for long tasks when to appear. Each observable is true while its icon is visible. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class JobSignsService {
   private readonly injector = inject(Injector);
   private readonly slots = inject(AREA_SLOTS).flatMap(({ progress }) => progress ?? []);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -8,7 +8,7 @@ import { filter, map, type Observable, startWith, switchMap, takeUntil, timer } 
  * Opens the welcome page if the person's data doesn't arrive after the start. If the device has stored login details,
  * it only offers this page. The connection may just be slow, and people would have to sign in again.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LoginTimeOutService {
   private readonly account = inject(UserAccountService);
   private readonly analytics = inject(AnalyticsService);

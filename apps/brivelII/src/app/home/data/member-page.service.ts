@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Opens a member's page. On wide screens, it appears beside the list of members. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemberPageService {
   private readonly navigation = inject(NavController);
   private readonly resolution = inject(ResolutionService);

@@ -1,11 +1,11 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** A status such as "open", or something that the menu should show immediately. */
 export type AdminMenuStatus = string | { pop: unknown };
 
 /** Lets any part of the app open the club's admin menu. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenAdminModalService {
   private readonly adminModalStatus = new BehaviorSubject<AdminMenuStatus | undefined>(undefined);
 

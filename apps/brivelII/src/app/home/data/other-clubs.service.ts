@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord } from '@common/wire/session';
 import { combineLatest, map, type Observable, startWith } from 'rxjs';
@@ -14,7 +14,7 @@ export interface OtherClubs {
 }
 
 /** Counts unread messages in the person's other clubs. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OtherClubsService {
   private readonly account = inject(UserAccountService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { playCricketOptIn } from '@app/club/club.screens';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -34,7 +34,7 @@ export function whomToAsk(
  * Asks cricket clubs in Great Britain and their members to agree to the use of Play-Cricket. It asks only once while
  * the home page is open.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class PlayCricketCheckService {
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService);

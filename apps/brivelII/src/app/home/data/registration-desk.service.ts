@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS, type RegistrationDesk } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { formsDueKey } from '@app/session/data/stored-login.service';
@@ -19,7 +19,7 @@ import {
 } from 'rxjs';
 
 /** Gives access to the area for registration, which is loaded when it is needed. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RegistrationDeskService {
   private readonly account = inject(UserAccountService);
   private readonly firstView = inject(FirstViewService);

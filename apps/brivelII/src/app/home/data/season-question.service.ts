@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -12,7 +12,7 @@ import { FamilyService, type Person } from './family.service';
 import { membersToAsk, membersWithoutAnswer } from './season-opt-in';
 
 /** Asks which members of a family take part in the club's new season. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SeasonQuestionService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable, Injector, signal, type Signal } from '@angular/core';
+import { computed, effect, inject, Injector, Service, signal, type Signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationCancel, NavigationEnd, NavigationError, NavigationStart, Router } from '@angular/router';
 import { AREA_SLOTS } from '@app/area-slots';
@@ -57,7 +57,7 @@ type TabRights = Pick<Rights, 'isManager' | 'clubAdmin' | 'isWebmaster' | 'canSe
 type StoredTabState = TabRights & { place: string; showClub: boolean };
 
 /** The state of the tabs and buttons around all pages. It exists as long as these do. */
-@Injectable()
+@Service({ autoProvided: false })
 export class TabShellService {
   private readonly account = inject(UserAccountService);
   private readonly injector = inject(Injector);

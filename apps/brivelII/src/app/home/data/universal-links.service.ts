@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { inAppPathOfLink } from '@app/platform/data/urls';
 import { ModalService } from '@app/shared/modal.service';
@@ -6,7 +6,7 @@ import { delay } from 'rxjs';
 import { DeepLinkService } from './deep-link.service';
 
 /** Opens the link through which somebody has installed the app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UniversalLinksService {
   private readonly deepLink = inject(DeepLinkService);
   private readonly links = inject(OpenedLinksService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RequestError, type RequestOptions, WebsocketService } from '@app/session/data/websocket.service';
@@ -29,7 +29,7 @@ const MAX_REASON_LENGTH = 16;
  * Loads reports about the emails that a club sends, and saves who wants to get them. If a request fails, there is only
  * a message in the console.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BrivelMailService {
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubRewardsService } from '@app/fundraising/data/club-rewards.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
@@ -17,7 +17,7 @@ interface LotteryFields {
 }
 
 /** Tasks that developers sometimes do for a club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeveloperToolsService {
   private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, firstValueFrom, type Observable } from 'rxjs';
 
 /** Data that several administration pages use. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ManageService {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);

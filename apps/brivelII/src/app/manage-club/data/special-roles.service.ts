@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -16,7 +16,7 @@ import { choiceWithoutRole, clubAccessesFor, type RoleChoice, specialRoles } fro
 type RoleFields = Pick<ContactAddress, 'clubAccesses' | 'isWebmaster'>;
 
 /** Gives members special roles in the club, with the rights that belong to them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SpecialRolesService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
@@ -21,7 +21,7 @@ export interface UndeletedMember {
 }
 
 /** Deletes several members, one after another. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { specialRoles } from '@app/manage-club/data/club-roles';
@@ -20,7 +20,7 @@ import { firstValueFrom } from 'rxjs';
 import { childrenWithoutOtherGuardian, guardiansWithoutOtherChildren } from './member-page';
 
 /** What administrators can do for a member, such as deleting them or making them an administrator. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

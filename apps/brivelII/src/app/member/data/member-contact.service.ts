@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { composeEmail } from '@app/chats/chats.screens';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -34,7 +34,7 @@ function emailObstacleFor({ email, mobiles, address }: Contact): 'neverOpened' |
 }
 
 /** Contacts a member by chat, email or phone. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemberContactService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

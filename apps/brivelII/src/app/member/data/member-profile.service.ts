@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -14,7 +14,7 @@ import type {
 import { type OptInStatus, seasonAnswerFields, seasonOptInStatus } from './member-page';
 
 /** Saves single facts about a member. If this fails, the methods show the error and return false. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemberProfileService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubMembers = inject(ClubMembersService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, resource, signal, untracked } from '@angular/core';
+import { computed, inject, resource, Service, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -36,7 +36,7 @@ export type AdminSource =
  * A member, and what the signed-in person may see and do. Each member's page has its own instance, which all of its
  * parts use.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class MemberViewService {
   private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);

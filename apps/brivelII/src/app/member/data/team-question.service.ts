@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -8,7 +8,7 @@ import type { Contact } from '@common/wire/contacts';
 import { allocateUser } from '../member.screens';
 
 /** Asks administrators to put a newly accepted member on a team. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamQuestionService {
   private readonly alerts = inject(AlertsService);
   private readonly labels = inject(ContactLabelService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, isDevMode } from '@angular/core';
+import { inject, isDevMode, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
@@ -22,7 +22,7 @@ export type FormState = 'signed' | 'open';
 export type ApplicantForms = ReadonlyMap<number, FormState> | 'unwanted' | 'noQuestions' | 'noDeclarations';
 
 /** Checks the registration forms of people who wait to be accepted, and reminds them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ApplicantFormsService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -9,7 +9,7 @@ import { expandBirthYear } from './birthday';
 import type { MembersTableService } from './members-table.service';
 
 /** Corrects birthdays with a two-digit year, such as "3/4/07". */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BirthYearsService {
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { daysSince } from '@app/payments/invoices/data/centre-member';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
@@ -12,7 +12,7 @@ import { RegistrationLinksService } from './registration-links.service';
 const RECENTLY_ACTIVE_DAYS = 31;
 
 /** Reminds members who haven't signed the registration form. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChaseFormsService {
   private readonly alerts = inject(AlertsService);
   private readonly links = inject(RegistrationLinksService);

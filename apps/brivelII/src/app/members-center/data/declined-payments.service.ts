@@ -1,4 +1,4 @@
-import { inject, Injectable, type Signal } from '@angular/core';
+import { inject, Service, type Signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { MoneyRequestsService } from '@app/payments/products/data/money-requests.service';
@@ -13,7 +13,7 @@ import type { Contact } from '@common/wire/contacts';
 import { switchMap } from 'rxjs';
 
 /** Finds payments of people whom the club has declined, so that treasurers can refund them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeclinedPaymentsService {
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);

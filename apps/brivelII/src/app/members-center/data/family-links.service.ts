@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -6,7 +6,7 @@ import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Request } from '@common/wire/wire';
 
 /** Changes the links between guardians and dependants. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FamilyLinksService {
   private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -14,7 +14,7 @@ export interface PreviewData {
 }
 
 /** Shows administrators the club's questions as members see them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FormPreviewService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

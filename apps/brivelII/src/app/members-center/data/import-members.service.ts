@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -13,7 +13,7 @@ import type { PlayCricketPlayer } from './member-matching';
 import { PlayCricketPlayersService } from './play-cricket-players.service';
 
 /** Imports a spreadsheet: it asks for the file and the sheet, and opens the page for its rows. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ImportMembersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

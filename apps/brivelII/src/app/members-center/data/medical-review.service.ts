@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -15,7 +15,7 @@ import { isDeletedQuestion } from '../data/form-questions';
  * Marks all members who have given medical information in the registration form. Members who answered before this mark
  * existed don't have it yet.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MedicalReviewService {
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { computed, DestroyRef, effect, inject, Injectable, signal, untracked } from '@angular/core';
+import { computed, DestroyRef, effect, inject, Service, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -44,7 +44,7 @@ const TABLE_NAME = 'membersCenter';
  * The data of the table of all members: which members it shows, the contents of their rows, and which members are
  * selected. The table's tools use this service, too.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class MembersTableService {
   private readonly access = inject(RightsService);
   readonly rights = this.access.rights;

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -9,7 +9,7 @@ import { firstValueFrom } from 'rxjs';
 import type { PlayCricketPlayer } from './member-matching';
 
 /** Loads the players of a club from its Play-Cricket website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlayCricketPlayersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
@@ -11,7 +11,7 @@ import { markupToLine } from './question-text';
 type ShowChange = (changed: Partial<RegistrationOption>) => void;
 
 /** Switches questions in a list on and off, and moves them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class QuestionListService {
   private readonly language = inject(LanguageService);
   private readonly ros = inject(ClubRegistrationOptionsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -20,7 +20,7 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'email'
 class EmailRefusedError extends Error {}
 
 /** Creates links with which members can open their registration form without signing in, and sends them by email. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RegistrationLinksService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

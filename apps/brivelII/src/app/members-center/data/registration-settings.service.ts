@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import type { ToastPlace } from '@app/session/data/club-records.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, RegistrationSettings } from '@common/wire/session';
@@ -16,7 +16,7 @@ export type SettingName = keyof typeof defaultSettings;
 type Settings = Record<SettingName, unknown>;
 
 /** Reads and changes a club's settings for registration. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RegistrationSettingsService {
   private readonly account = inject(UserAccountService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
@@ -10,7 +10,7 @@ import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members'
 import type { Contact } from '@common/wire/contacts';
 
 /** Finds and deletes the test member from an earlier preview of the registration. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SampleMemberService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -12,7 +12,7 @@ export type ShirtField = 'shirtNo' | 'position';
 const SAVE_TIMEOUT_MS = 600_000;
 
 /** Edits the shirt numbers or positions of members directly in the table. */
-@Injectable()
+@Service({ autoProvided: false })
 export class ShirtEditorService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -8,7 +8,7 @@ import { filterQuestions } from '@common/registration-questions';
 import type { RegistrationAnswer } from '@common/wire/registration';
 
 /** Finds out which members have completed the registration form, which means that they have signed its declarations. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SignedFormsService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -59,7 +59,7 @@ const isPlayerOn = ({ addressLabels }: Contact, teamId: number) =>
   addressLabels.some((role) => isLive(role) && role.contactLabelId === teamId && role.clubRole.isPlayer);
 
 /** Adds the members who are selected in the table to a team, or removes them from it. */
-@Injectable()
+@Service({ autoProvided: false })
 export class SquadsService {
   private readonly alerts = inject(AlertsService);
   private readonly labels = inject(ContactLabelService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -22,7 +22,7 @@ const MEMBERS_TIMEOUT_MS = 5000;
 export type WaitingDecision = 'accept' | 'decline' | 'return';
 
 /** Accepts or declines people who want to join the club, together with their guardians if they are waiting, too. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

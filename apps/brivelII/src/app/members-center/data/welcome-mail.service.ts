@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -17,7 +17,7 @@ const insertNames = (text: string, firstName: string, lastName: string) =>
   text.replaceAll('!{firstName}', () => firstName).replaceAll('!{lastName}', () => lastName);
 
 /** Creates a preview of the email for new members. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WelcomeMailService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

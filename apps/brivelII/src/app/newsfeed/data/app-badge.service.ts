@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -15,7 +15,7 @@ const Badge = registerPlugin<{
 }>('Badge');
 
 /** The number on the app's icon on an iPhone. It is cleared when the person returns to the app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppBadgeService {
   private readonly state = inject(AppStateService);
   private readonly storage = inject(KeyValueStorage);

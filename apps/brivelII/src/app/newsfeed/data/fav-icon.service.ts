@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Platform } from '@ionic/angular/platform';
 import { debounceTime, Subject } from 'rxjs';
 import { TabIcon } from './tab-icon';
@@ -6,7 +6,7 @@ import { TabIcon } from './tab-icon';
 const REDRAW_DELAY_MS = 1500;
 
 /** Shows the number of unread chats and notifications on the browser tab's icon. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FavIconService {
   private readonly platform = inject(Platform);
   private readonly requestedCounts = new Subject<number>();

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -95,7 +95,7 @@ interface PostFiles {
 }
 
 /** The newsfeed of the current club, and everything that members can do in it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NewsfeedService extends NewsfeedSync {
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { JoinTeamService } from '@app/chats/data/join-team.service';
 import { linkTargets } from '@app/chats/data/link-targets';
@@ -28,7 +28,7 @@ import { NotificationService } from './notification.service';
 import { pushTarget } from './push-target';
 
 /** Opens the page that a notification is about. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

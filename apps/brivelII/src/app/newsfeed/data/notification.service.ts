@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -67,7 +67,7 @@ interface GraphicResult {
 }
 
 /** Loads the notifications of all the person's clubs, and keeps them up to date. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NotificationService {
   private readonly wss = inject(WebsocketService);
   private readonly rights = inject(RightsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { DeviceInfoService } from '@app/platform/data/device-info.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
@@ -33,7 +33,7 @@ const DeviceSettings = registerPlugin<{ open(options: { setting: string }): Prom
 );
 
 /** Registers the device for push notifications, and opens the page that a tapped notification is about. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PushNotificationService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

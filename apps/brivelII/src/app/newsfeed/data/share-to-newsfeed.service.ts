@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from '@app/session/data/request-error';
@@ -16,7 +16,7 @@ import { NewsfeedService } from './newsfeed.service';
 const POSTING_TIMEOUT_MS = MINUTE_MS;
 
 /** Creates a post from something that was shared within the app, or from another app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ShareToNewsfeedService {
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);

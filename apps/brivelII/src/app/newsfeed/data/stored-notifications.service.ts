@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -12,7 +12,7 @@ const TRIM_THRESHOLD = 100;
 const TRIM_INTERVAL_MS = 120_000;
 
 /** Stores the notifications of all the person's clubs on the device. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredNotificationsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly analytics = inject(AnalyticsService);

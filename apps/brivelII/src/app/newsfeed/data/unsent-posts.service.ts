@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { unsentPostsFolder } from '@app/session/data/written-here';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
@@ -23,7 +23,7 @@ interface StoredPost extends Omit<UnsentPost, 'uuid' | 'photos'> {
 type SendPost = (post: UnsentPost) => Promise<'done' | 'failed'>;
 
 /** Stores posts on the device while their photos are uploading, because phones may close the page in the meantime. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UnsentPostsService {
   private readonly files = inject(DeviceFilesService);
   /** Posts that this window is sending. A lock keeps other windows from sending them, too. */

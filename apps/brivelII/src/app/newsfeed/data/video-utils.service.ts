@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { toMediaUrl } from '@app/platform/data/urls';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -6,7 +6,7 @@ import { PlayPauseService } from '@app/shared/data/media/play-pause.service';
 import type { SketchData } from '@common/wire/chats';
 
 /** Plays one video of the newsfeed at a time, and remembers whether videos start with sound. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VideoUtilsService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly playPause = inject(PlayPauseService);

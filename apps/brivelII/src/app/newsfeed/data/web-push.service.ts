@@ -1,11 +1,11 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import type { Messaging } from '@firebase/messaging';
 
 /**
  * Push notifications for browsers, which arrive even if the app isn't open. They need the key of the messaging service.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebPushService {
   private messaging?: Messaging;
 

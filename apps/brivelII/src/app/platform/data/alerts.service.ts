@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { AlertButton, AlertInput, AlertOptions } from '@ionic/angular';
 import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
@@ -36,7 +36,7 @@ export interface QuestionOptions {
 }
 
 /** Shows alerts: questions and messages that the person has to answer before they can go on. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AlertsService {
   private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).AlertController,

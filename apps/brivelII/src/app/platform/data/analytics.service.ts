@@ -1,11 +1,11 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { loadExternalScript } from './external-script';
 
 type Tracker = ((...command: unknown[]) => void) & { q?: unknown[][] };
 
 /** Sends usage statistics to Google Analytics. It does nothing if the settings have no property id. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AnalyticsService {
   private tracker?: Tracker;
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { registerPlugin } from '@capacitor/core';
 import { PlatformService } from './platform.service';
 
@@ -10,7 +10,7 @@ interface AppGroupStoragePlugin {
 const APP_GROUP = 'group.com.corvane.brivel.suite';
 
 /** Storage that the native iOS app shares with its extensions. On other devices it is always empty. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppGroupStorage {
   private readonly plugin =
     inject(PlatformService).name === 'ios'

@@ -1,7 +1,7 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { AppNameConfig } from '@common/environment';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppNameService {
   isBrivel(): boolean {
     return AppNameConfig.appName === 'brivel';

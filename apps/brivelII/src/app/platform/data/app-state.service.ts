@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BehaviorSubject, distinctUntilChanged, filter, type Observable, pairwise } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 /** Knows whether the app is in the foreground or in the background. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppStateService {
   private readonly isInBackground = new BehaviorSubject(document.visibilityState === 'hidden');
   readonly paused = this.isInBackground.pipe(distinctUntilChanged());

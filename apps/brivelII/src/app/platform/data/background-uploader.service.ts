@@ -1,5 +1,5 @@
 import { HttpClient, HttpErrorResponse, type HttpEvent, HttpEventType } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { UPLOAD_CHUNK_BYTES, uploadProblem, type UploadProblem, uploadProblemKey } from '@common/uploads';
 import { BehaviorSubject, firstValueFrom, last, type Observable, Subject, takeUntil, tap } from 'rxjs';
@@ -60,7 +60,7 @@ interface UploadRequest {
  * Uploads files in the background. A file is read and sent in parts, so a large one doesn't fill the memory, and an
  * interrupted upload continues where it stopped.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BackgroundUploader {
   private readonly http = inject(HttpClient);
   private readonly language = inject(LanguageService);

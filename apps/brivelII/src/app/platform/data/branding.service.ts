@@ -1,10 +1,10 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { isStockImage } from '@common/branding';
 import { lightOrDark, parseColour, readableTextColour, toHexColour } from '@common/colours';
 import type { Branding } from '@common/wire/club';
 
 /** Applies a club's colours to the app or to a part of it. The stylesheets derive all other colours from these. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BrandingService {
   readonly lightOrDark = lightOrDark;
   readonly rgbToHex = toHexColour;

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { sampleVideos } from '@common/posts/samples';
 import { VideoRecorder } from './film-recorder';
@@ -10,7 +10,7 @@ import { VideoRecorder } from './film-recorder';
 export type CameraState = 'on' | 'refused' | 'busy' | 'none';
 
 /** Shows the live picture of the device's rear camera. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CameraPreviewService {
   private stream?: MediaStream;
   private recording?: VideoRecorder;

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
@@ -9,7 +9,7 @@ export interface FilePickerOptions {
 }
 
 /** Lets the person take photos or choose files. Returns an empty list if they cancel. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CameraService {
   private readonly isNative = inject(PlatformService).isNative;
 

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 interface CodeReply {
   clientShouldSMS?: boolean;
@@ -12,7 +12,7 @@ interface CodeReply {
 type PhoneNumber = { internationalNumber?: string; e164Number?: string; number?: string };
 
 /** Reads the server's reply to a request for a sign-in code. The reply is either JSON text or an object. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClientSmsUtilsService {
   /** Whether this app can send the text message with the code itself. */
   clientShouldSMS = true;

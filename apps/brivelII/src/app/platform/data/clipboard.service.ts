@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
 import { ToastService } from './toast.service';
@@ -6,7 +6,7 @@ import { ToastService } from './toast.service';
 /** How many characters of the text are shown when the person is asked for another tap. */
 const MAX_PREVIEW_LENGTH = 200;
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClipboardService {
   private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;

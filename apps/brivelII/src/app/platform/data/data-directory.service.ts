@@ -1,10 +1,10 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
 import { DeviceFilesService } from './device-files.service';
 import { PlatformService } from './platform.service';
 
 /** The folder for the app's own files on the device. Stored records contain paths relative to it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DataDirectoryService {
   private readonly files = inject(DeviceFilesService);
   private readonly isNative = inject(PlatformService).isNative;

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
 import { LanguageService } from './language.service';
@@ -17,7 +17,7 @@ const PRESETS = {
 export type DatePreset = keyof typeof PRESETS;
 
 /** Formats dates in the club's time zone and the person's language. Times are in milliseconds since 1970. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DateTimeService {
   private readonly language = inject(LanguageService);
   private readonly zone = signal('system');

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { registerPlugin } from '@capacitor/core';
 import { PlatformService } from './platform.service';
 
 const DebugFlag = registerPlugin<{ getIsDebug(): Promise<{ isDebug: boolean }> }>('DebugFlag');
 
 /** Shows errors on the screen, for devices without a console. It works only in debug builds. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DebuggerDisplayService {
   private readonly isNative = inject(PlatformService).isNative;
 

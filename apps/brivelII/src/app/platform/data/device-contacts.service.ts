@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { ContactPayload } from '@capacitor-community/contacts';
 import { PlatformService } from './platform.service';
 
@@ -25,7 +25,7 @@ interface PickedContact {
 }
 
 /** Reads contacts from the device's address book, if the person allows it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeviceContactsService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly picker = (navigator as Navigator & { contacts?: ContactPicker }).contacts;

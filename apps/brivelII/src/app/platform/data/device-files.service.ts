@@ -1,4 +1,4 @@
-import { inject, Injectable, type Signal, signal } from '@angular/core';
+import { inject, Service, type Signal, signal } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
 import { PlatformService } from './platform.service';
 
@@ -28,7 +28,7 @@ interface FileStorage {
  * Stores the app's own files on the device: in its file system on a phone, and in the private file system of a browser.
  * If there is neither, or the person didn't choose to be remembered, the files are lost when the app closes.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeviceFilesService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly temporaryStorage = new MemoryFileStorage();

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { AppInfo } from '@capacitor/app';
 import type { DeviceId, DeviceInfo } from '@capacitor/device';
 import { PlatformService } from './platform.service';
@@ -8,7 +8,7 @@ const BYTES_PER_MEGABYTE = 1_048_576;
 /** Information about the app, the device and its identifier. In a browser, there is none about the app. */
 type DeviceDetails = [AppInfo | undefined, DeviceInfo, DeviceId];
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeviceInfoService {
   private readonly platform = inject(PlatformService);
   private info?: Promise<DeviceDetails>;

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { FilesService } from './files.service';
 import { LanguageService } from './language.service';
 
@@ -8,7 +8,7 @@ const BYTE_ORDER_MARK = '\uFEFF';
 type Cell = string | number;
 
 /** Exports tables as CSV files. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DownloadCVSService {
   private readonly files = inject(FilesService);
   private readonly language = inject(LanguageService);

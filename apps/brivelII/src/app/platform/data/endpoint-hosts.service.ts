@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 
 /** Finds out from the page's address whether this deployment of the app has its own server. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EndpointHostsService {
   isTarnikApp(): boolean {
     return location.pathname.startsWith('/tarnik');

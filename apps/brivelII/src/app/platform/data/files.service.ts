@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { MINUTE_MS } from '@common/time';
 import { toBase64 } from './device-files.service';
 import { PlatformService } from './platform.service';
 
 /** Saves files that the app creates for the person, such as lists and posters. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FilesService {
   private readonly isNative = inject(PlatformService).isNative;
 

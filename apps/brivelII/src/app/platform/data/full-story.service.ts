@@ -1,9 +1,9 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 type Recorder = { identify?(userId: string, properties: { displayName: string; email: string }): void };
 
 /** Tells the FullStory script who is using the app, if the page contains this script. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FullStoryService {
   /** Does nothing, because deployments that record visits already have the script in their page. */
   appendFullStoryCode(): void {

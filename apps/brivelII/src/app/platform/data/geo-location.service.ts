@@ -1,7 +1,7 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { HOUR_MS } from '@common/time';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GeoLocationService {
   /** Returns the location. Throws an error if the person refuses or the device can't find it. */
   async getCurrentPosition(): Promise<GeolocationPosition> {

@@ -1,5 +1,5 @@
 import type { HttpInterceptorFn } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, distinctUntilChanged, finalize, map, Observable, TimeoutError } from 'rxjs';
 import { EndpointHostsService } from './endpoint-hosts.service';
@@ -72,7 +72,7 @@ function pathOnHost(host: string, url: string): string | undefined {
 }
 
 /** Counts the running requests. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HttpProgress {
   readonly inFlight = new BehaviorSubject(0);
   readonly running = this.inFlight.pipe(

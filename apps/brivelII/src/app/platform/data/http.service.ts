@@ -1,5 +1,5 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { catchError, type Observable, throwError } from 'rxjs';
 
@@ -14,7 +14,7 @@ function authorizationHeader(credential?: string): Record<string, string> {
  * Sends HTTP requests. An address without a host leads to the default server. There, addresses that end with `.do`
  * return text: JSON, or the word "error". Most of the app's requests don't use HTTP, but the websocket.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HttpService {
   private readonly http = inject(HttpClient);
 

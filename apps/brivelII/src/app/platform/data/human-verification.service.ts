@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
 import { loadExternalScript } from './external-script';
@@ -9,7 +9,7 @@ interface Recaptcha {
 }
 
 /** Proves to the server with reCAPTCHA that a person is using the app. Each token is valid for one request. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HumanVerificationService {
   async execute(action: string): Promise<string> {
     const key = Environment.recaptchaSiteKey;

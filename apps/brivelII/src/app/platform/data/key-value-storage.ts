@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
 
@@ -6,7 +6,7 @@ import { PlatformService } from './platform.service';
 const KEY_PREFIX = 'brivel.';
 
 /** Stores short texts on the device. Data of a club or a person belongs in the database instead. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class KeyValueStorage {
   private readonly isNative = inject(PlatformService).isNative;
 

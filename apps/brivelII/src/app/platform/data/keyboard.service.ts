@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BehaviorSubject, filter, firstValueFrom, map } from 'rxjs';
 import { PlatformService } from './platform.service';
 
@@ -8,7 +8,7 @@ export type KeyboardState = '' | 'keyboardOpen' | 'keyboardDidShow' | 'keyboardC
  * Knows whether the on-screen keyboard is open. The stylesheets make room for the keyboard with the class `keyboardOpen`
  * and two variables of the root element.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class KeyboardService {
   readonly keyboardState = new BehaviorSubject<KeyboardState>('');
 

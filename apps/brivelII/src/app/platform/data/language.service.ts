@@ -1,4 +1,4 @@
-import { computed, effect, inject, Injectable } from '@angular/core';
+import { computed, effect, inject, Service } from '@angular/core';
 import { TranslateLoader, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { KeyValueStorage } from './key-value-storage';
@@ -13,7 +13,7 @@ export type Language = (typeof languages)[number];
 type PartialLoader = TranslateLoader & { loadAllTexts?(): Promise<void> };
 
 /** The app's language: the one that the person chose, or the device's by default. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LanguageService {
   private readonly storage = inject(KeyValueStorage);
   private readonly translations = inject(TranslateService);

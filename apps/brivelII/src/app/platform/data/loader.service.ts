@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { LoadingOptions } from '@ionic/angular';
 import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
@@ -21,7 +21,7 @@ type LoaderSettings = Omit<LoadingOptions, 'message'> & {
 /**
  * Covers the screen with a spinner during short work. While a page loads its data, show a skeleton of the page instead.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LoaderService {
   private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).LoadingController,

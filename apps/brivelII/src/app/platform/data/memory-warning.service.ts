@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { registerPlugin } from '@capacitor/core';
 import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
@@ -6,7 +6,7 @@ import { PlatformService } from './platform.service';
 const MemoryWarning = registerPlugin<{ listenForWarning(options: object): Promise<void> }>('MemoryWarning');
 
 /** Asks the person to close other apps when a phone runs out of memory. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MemoryWarningService {
   private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;

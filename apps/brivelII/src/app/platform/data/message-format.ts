@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import {
   type InterpolatableTranslation,
   type InterpolatableTranslationObject,
@@ -8,7 +8,7 @@ import {
 import { fillInMessage, type MessagePart, parseMessage } from './message-parts';
 
 /** Fills in texts with placeholders and plurals, such as "{count, plural, one {# player} other {# players}}". */
-@Injectable()
+@Service({ autoProvided: false })
 export class MessageFormatCompiler extends TranslateCompiler {
   compile(text: string, language: string): InterpolatableTranslation {
     if (!text.includes('{')) return text;

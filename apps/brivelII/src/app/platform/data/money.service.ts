@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { currencyCode } from '@common/money';
 import { LanguageService } from './language.service';
 
 /** Formats amounts of money in the person's language: "£12.50" or "12,50 €". */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MoneyService {
   private readonly language = inject(LanguageService);
   private readonly formatters = new Map<string, Intl.NumberFormat>();

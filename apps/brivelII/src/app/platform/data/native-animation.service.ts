@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { registerPlugin } from '@capacitor/core';
 import { PlatformService } from './platform.service';
 
@@ -8,7 +8,7 @@ const NativeAnimation = registerPlugin<{
 }>('NativeAnimation');
 
 /** Plays an animation over the whole screen of a phone. Browsers don't support it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NativeAnimationService {
   private readonly isNative = inject(PlatformService).isNative;
 

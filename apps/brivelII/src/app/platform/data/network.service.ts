@@ -1,9 +1,9 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { BehaviorSubject, distinctUntilChanged, filter, skip } from 'rxjs';
 import { PlatformService } from './platform.service';
 
 /** Whether the device is connected to a network. This doesn't mean that the server can be reached. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NetworkService {
   private readonly isOnline = new BehaviorSubject(navigator.onLine);
   readonly connected = this.isOnline.pipe(distinctUntilChanged());

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Capacitor, type PluginListenerHandle, registerPlugin } from '@capacitor/core';
 import { EMPTY, Observable } from 'rxjs';
 import { PlatformService } from './platform.service';
@@ -11,7 +11,7 @@ interface LinkPlugin {
  * Emits links to the app that the person opened in another app. Only phones need this, because a browser opens them as
  * pages.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenedLinksService {
   private readonly isNative = inject(PlatformService).isNative;
 

@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 
 /** Measures times and prints them to the console, except in production. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PerformanceMonitorService {
   /** Starts a timer. Returns the key that stops it, because several timers can have the same name. */
   timeFuncStart(name: string): string {

@@ -1,5 +1,5 @@
 import { HttpClient } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { localCaptchaToken } from '@common/captcha-token';
 import { Environment } from '@common/environment';
 import { firstValueFrom, Observable, ReplaySubject } from 'rxjs';
@@ -28,7 +28,7 @@ interface IdentityReply {
 }
 
 /** Verifies phone numbers with a code in a text message. An external service sends and checks the codes. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PhoneVerificationService {
   private readonly http = inject(HttpClient);
   private status = new ReplaySubject<SmsStatus>(1);

@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
 
 /** The platform that the app runs on. Other services provide the features of the device. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlatformService {
   readonly name = Capacitor.getPlatform() as 'ios' | 'android' | 'web';
   /** True in the native app, and false in a browser. */

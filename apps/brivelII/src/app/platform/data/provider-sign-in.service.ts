@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { loadExternalScript } from './external-script';
 
@@ -29,7 +29,7 @@ interface AppleId {
 const POPUP_CHECK_INTERVAL_MS = 200;
 
 /** Signs a person in with their account at Google, Apple or Facebook, in a popup window. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProviderSignInService {
   /**
    * Opens the provider's popup. Call it directly after a tap, or the browser blocks the popup. It fails with

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
 import { escapeMarkup } from './markup';
@@ -7,7 +7,7 @@ import { moveBelowDialogs } from './toast.service';
 const TOAST_DURATION_MS = 5000;
 
 /** Tells the person that the server is still recovering the requested data, at most once in five seconds. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RecoveryConflictService {
   private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).ToastController,

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from './alerts.service';
 import { FilesService } from './files.service';
 import { PlatformService } from './platform.service';
@@ -7,7 +7,7 @@ import { toExternalUrl } from './urls';
 /**
  * Opens links outside the app. It ignores addresses that aren't for the web, an email, a text message or a phone call.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SafariViewControllerService {
   private readonly alerts = inject(AlertsService);
   private readonly files = inject(FilesService);

@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { loadExternalScript } from './external-script';
 
 /** Adds the scripts of external services to the page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ScriptLoaderService {
   /** Loads a script, unless an element with this id exists already. Then it returns "loaded". */
   async loadScript(source: string, id: string): Promise<true | 'loaded'> {

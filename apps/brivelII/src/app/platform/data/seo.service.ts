@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Meta, type MetaDefinition, Title } from '@angular/platform-browser';
 import { Router } from '@angular/router';
 import { Environment } from '@common/environment';
 
 /** Sets the window's title, and the tags that search engines and shared links use. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SeoService {
   private readonly meta = inject(Meta);
   private readonly router = inject(Router);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from './alerts.service';
 import { ClipboardService } from './clipboard.service';
 import { PlatformService } from './platform.service';
@@ -10,7 +10,7 @@ export interface SharedLink {
 }
 
 /** Opens the device's share sheet. In a browser without one, the link is copied instead. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ShareService {
   private readonly alerts = inject(AlertsService);
   private readonly clipboard = inject(ClipboardService);

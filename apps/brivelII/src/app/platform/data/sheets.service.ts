@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { ActionSheetButton, ActionSheetOptions } from '@ionic/angular';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import type { Choice } from './alerts.service';
@@ -25,7 +25,7 @@ interface SheetButton extends ButtonStyle {
 export type SheetButtons<ButtonName extends string> = Partial<Record<ButtonName, string | SheetButton>>;
 
 /** Shows action sheets: menus and short lists at the bottom of the window. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SheetsService {
   private readonly controller = inject(ActionSheetController);
   private readonly language = inject(LanguageService);

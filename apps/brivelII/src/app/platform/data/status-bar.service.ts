@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { Branding } from '@common/wire/club';
 import { BrandingService } from './branding.service';
 import { PlatformService } from './platform.service';
 
 /** Sets the text colour of the phone's status bar, so that it is readable on the app's background. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StatusBarService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly brandingService = inject(BrandingService);

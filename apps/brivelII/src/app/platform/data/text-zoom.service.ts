@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PlatformService } from './platform.service';
 
 /**
  * Applies the text size that the person set on the phone. The web view itself stays at 100 %, because the stylesheets
  * scale the text.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TextZoomService {
   private readonly rootStyle = document.documentElement.style;
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { ToastOptions } from '@ionic/angular';
 import { injectLater } from './inject-later';
 import { LanguageService } from './language.service';
@@ -20,7 +20,7 @@ interface ToastButton {
 }
 
 /** Shows short messages over the page. Texts may be keys of the dictionary. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ToastService {
   private readonly loadController = injectLater(
     async () => (await import('./overlay-controllers')).ToastController,

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 export interface VideoInfo {
   width: number;
@@ -14,7 +14,7 @@ export interface VideoInfo {
 const FULL_LOAD_DELAY_MS = 1000;
 
 /** Reads information and pictures from video files. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VideoService {
   /**
    * Returns the size and the length of a video. Throws an error if the device can't play it. If an element is given, it

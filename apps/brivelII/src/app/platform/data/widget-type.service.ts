@@ -1,10 +1,10 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 /**
  * Recognises whether the app runs as a widget in another website. Then the root element has a class with the widget's
  * type.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WidgetTypeService {
   /** The address with which the widget was opened, including its key. */
   address = '';

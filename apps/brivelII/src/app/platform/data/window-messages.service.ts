@@ -1,9 +1,9 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { filter, fromEvent, map, type Observable } from 'rxjs';
 import { parseRelaxedJson } from './relaxed-json';
 
 /** Receives messages from other websites that contain the app in a frame, or that the app shows in one. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WindowMessagesService {
   /**
    * Emits the objects that the window `source()` sends while it shows a page of this origin. If the origin is empty, it

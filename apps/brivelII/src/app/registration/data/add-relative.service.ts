@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import type { Choice } from '@app/platform/data/alerts.service';
@@ -34,7 +34,7 @@ const guardianLaterAction = ({ addressBookId }: OpenClub) => `guardianLater${add
 type Member = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName' | 'dob' | 'dependants'>;
 
 /** Adds children and guardians to a family in the club. It opens the same page on which new members register. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddRelativeService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

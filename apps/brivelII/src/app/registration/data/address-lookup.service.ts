@@ -1,5 +1,5 @@
 import { HttpClient } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { catchError, map, type Observable, of } from 'rxjs';
 
@@ -13,7 +13,7 @@ export interface FoundAddress {
 }
 
 /** Finds the addresses for a British postcode. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AddressLookupService {
   // This is an external service, so the app's own `HttpService` isn't used, which would send the person's credentials.
   private readonly http = inject(HttpClient);

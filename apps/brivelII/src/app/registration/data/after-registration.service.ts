@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -17,7 +17,7 @@ const SIGN_IN_TIMEOUT_MS = 20_000;
 type NewAccount = Pick<RegistrationSaveResult, 'userAccountId' | 'userHash'>;
 
 /** Opens the next page when a registration is saved: the club's questions, the waiting room or the club itself. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AfterRegistrationService {
   private readonly account = inject(UserAccountService);
   private readonly clubRegister = inject(ClubRegisterService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -17,7 +17,7 @@ import { AddRelativeService } from './add-relative.service';
 import { invitesToClub } from './team-link';
 
 /** When members follow the link of a team in their club, this asks the team's managers for a place. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AskForPlaceService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
@@ -24,7 +24,7 @@ import { ClubRegisterService } from './club-register.service';
 export class GroupGoneError extends RequestError {}
 
 /** Requests for people who aren't in the club yet. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubEntranceService {
   private readonly account = inject(UserAccountService);
   private readonly branding = inject(BrandingService);

@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injectable } from '@angular/core';
+import { DestroyRef, inject, Service } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
@@ -13,7 +13,7 @@ export interface ParentMessage {
 }
 
 /** Connects the registration with an administrator's preview: it reports the current step, and receives sample data. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRegisterPreviewService {
   private readonly account = inject(UserAccountService);
   private readonly router = inject(Router);

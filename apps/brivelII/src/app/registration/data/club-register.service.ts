@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type {
   ClubRegisterData,
@@ -8,7 +8,7 @@ import type {
 } from '@common/wire/registration';
 
 /** Keeps the data of a registration while the person moves from page to page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRegisterService {
   private readonly account = inject(UserAccountService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -56,7 +56,7 @@ export interface RegistrationFormVariables {
  * Loads the questions that a club asks its members, and finds out who still has to answer them. Answers are never
  * stored on the device.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRegistrationOptionsService extends RegistrationQuestions {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

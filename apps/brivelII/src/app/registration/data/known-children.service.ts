@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { fullName, relativeIds } from '@common/members';
@@ -7,7 +7,7 @@ import type { RegistrationPerson } from '@common/wire/registration';
 import type { CurrentUser } from '@common/wire/session';
 
 /** Helps members who register in another club: it offers them the children whom their current club already knows. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class KnownChildrenService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -13,7 +13,7 @@ export const NO_CONTACT_DETAILS = { email: '', mobileNumber: '', mobileObj: {} }
 export type ContactField = 'mobileNumber' | 'email';
 
 /** Asks people who already have an account to prove that it is theirs. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProvePersonService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

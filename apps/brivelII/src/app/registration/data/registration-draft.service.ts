@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { isNewNavigation } from '@app/platform/data/new-navigation';
 import { mustDiscardDrafts } from '@app/platform/data/unsaved-changes';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -36,7 +36,7 @@ type EarlierRegistration = Pick<StoredRegistration, 'club' | 'userAccountId' | '
  * Keeps the registration when the page is reloaded, because phones often close it while somebody looks for their code.
  * The proof of who they are isn't stored.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RegistrationDraftService {
   private readonly account = inject(UserAccountService);
   private readonly entrance = inject(ClubEntranceService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { toObservable } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
 import { hasOnlyOwnBroadcasts } from '@app/chats/data/chat-list';
@@ -146,7 +146,7 @@ const notLoadedSuggestions: Suggestions = {
  * Searches members, teams, chats, pages and help pages while people type. The search runs on the device, so it needs no
  * connection.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OmniSearchService {
   private readonly account = inject(UserAccountService);
   private readonly analytics = inject(AnalyticsService);

@@ -1,4 +1,4 @@
-import { ErrorHandler, inject, Injectable, Injector } from '@angular/core';
+import { ErrorHandler, inject, Injector, Service } from '@angular/core';
 import type { NavigationError } from '@angular/router';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
@@ -45,7 +45,7 @@ export function rememberPageWithMissingFile({ error, url }: NavigationError): vo
 const isWaitingForPage = () => pageWithMissingFile.from === location.href;
 
 /** Handles all errors that nothing else has caught. */
-@Injectable()
+@Service({ autoProvided: false })
 export class AppErrorHandler extends ErrorHandler {
   private readonly injector = inject(Injector);
   private isShowingToast = false;

@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { type Collection, collections, type Stored, type StoreRows } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 
 /** Merges rows from the server with those on the device. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ArrayMergerService {
   private readonly store = inject(StoreWorkerAdapterService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { combineLatest, distinctUntilChanged, map, type Observable, Subject } from 'rxjs';
 import { ClubService } from './club.service';
 
@@ -7,7 +7,7 @@ import { ClubService } from './club.service';
  * their children. Other services load this data and set these values: undefined while they are loading, true when they
  * are ready, and false if it failed.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubBasicsService {
   private readonly clubs = inject(ClubService);
 

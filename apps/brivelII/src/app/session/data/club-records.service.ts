@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { Branding } from '@common/wire/club';
@@ -33,7 +33,7 @@ export interface RecordOptions {
  * Loads and saves the records of clubs and the consents of members. Other services call it through
  * `UserAccountService`.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubRecordsService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

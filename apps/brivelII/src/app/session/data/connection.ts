@@ -1,5 +1,5 @@
 import { HttpClient } from '@angular/common/http';
-import { inject, Injectable, type OnDestroy } from '@angular/core';
+import { inject, Service, type OnDestroy } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -57,7 +57,7 @@ const APP_WITHOUT_WEBSOCKET = 'CORVANE';
 const REACHABLE = 'superConnected';
 
 /** Connects to the server, and knows whether it can be reached. `WebsocketService` sends the requests. */
-@Injectable()
+@Service({ autoProvided: false })
 export abstract class Connection implements OnDestroy {
   protected readonly toasts = inject(ToastService);
   protected readonly platform = inject(PlatformService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, InjectionToken } from '@angular/core';
+import { inject, InjectionToken, Service } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { registerPlugin } from '@capacitor/core';
 import { distinctUntilChanged, filter, map } from 'rxjs';
@@ -17,7 +17,7 @@ export const CRASH_REPORTER = new InjectionToken('CRASH_REPORTER', {
 });
 
 /** Adds the person's id to the crash reports of phones. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CrashReportService {
   private readonly onApp = inject(PlatformService).isNative;
   private readonly reporter = inject(CRASH_REPORTER);

@@ -1,9 +1,9 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 
 /**
  * Recognises an automated browser that makes a picture of the page. In it, nothing is synced, and no questions appear.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventPublishService {
   private readonly injector = inject(Injector);
 

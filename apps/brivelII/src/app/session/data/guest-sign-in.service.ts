@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { LoginDetails } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
@@ -19,7 +19,7 @@ export interface PuppetRecord {
  * Signs in widgets and automated browsers, which show something in a member's name. The device stores nothing about
  * them.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GuestSignInService {
   private readonly account = inject(UserAccountService);
   private readonly socket = inject(WebsocketService);

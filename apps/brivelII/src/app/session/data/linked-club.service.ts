@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -8,7 +8,7 @@ import { toastOnError } from './toast-on-error';
 import { UserAccountService } from './user-account.service';
 
 /** Switches to the club that a link names. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LinkedClubService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
@@ -31,7 +31,7 @@ const CHECK_INTERVAL_MS = 100;
 const RELOAD_DELAY_MS = 1000;
 
 /** Signs a person out when they ask for it, and removes everything of theirs from the screen. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LogOutService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

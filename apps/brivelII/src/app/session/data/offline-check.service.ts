@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
@@ -10,7 +10,7 @@ import { WebsocketService } from './websocket.service';
 const SPINNER_DELAY_MS = 200;
 const NOTICE_DURATION_MS = 2000;
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OfflineCheckService {
   private readonly wss = inject(WebsocketService);
   private readonly loader = inject(LoaderService);

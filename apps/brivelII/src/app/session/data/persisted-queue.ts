@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { BehaviorSubject, filter, firstValueFrom } from 'rxjs';
 import { answerTimeoutOf, NOT_SENT, type PersistedRequest, type SocketRequest } from './request-queue';
@@ -11,7 +11,7 @@ const collectionName = StoreCollection.PERSISTED_WEB_SOCKETS;
  * Stores requests on the device until the server has answered, even if the app is closed. They are sent one at a time,
  * the oldest first.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PersistedQueue {
   private readonly store = inject(StoreWorkerAdapterService);
   readonly requests = new BehaviorSubject<PersistedRequest[]>([]);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { inAppPath } from '@app/platform/data/urls';
 import type { CodeProof } from '@common/wire/sign-up';
@@ -20,7 +20,7 @@ export interface QrLoginRecord {
 const administratorGreeting = 'Welcome Orrick';
 
 /** Signs in a browser that shows a QR code when somebody scans this code with their phone. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class QrSignInService {
   private readonly navigation = inject(NavController);
   private readonly account = inject(UserAccountService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { isInCurrentSeason } from '@common/members';
 import { type Rights, rightsOf } from '@common/rights';
@@ -22,7 +22,7 @@ const noRights = rightsOf({}, []);
  * The rights of the signed-in person in the current club. Pages and services ask here before they show or do something
  * that needs a right.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RightsService {
   private readonly account = inject(UserAccountService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { BehaviorSubject } from 'rxjs';
 import { ClubService } from './club.service';
@@ -15,7 +15,7 @@ export interface SharedAnswer<Data> {
  * Shares one request and its answer between components that need the same data. When the club changes, all answers are
  * deleted.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SocketSubjectCacheService {
   private readonly wss = inject(WebsocketService);
   private bsMap = new Map<string, SharedAnswer<unknown>>();

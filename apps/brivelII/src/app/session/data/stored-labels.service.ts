@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { ContactLabel } from '@common/wire/contacts';
 import { ClubService } from './club.service';
 import { StoreCollection } from './store/schema';
@@ -8,7 +8,7 @@ import { StoreWorkerAdapterService } from './store/store-worker-adapter.service'
  * The teams, sections and groups of the current club, as the device stores them. The services for members and for teams
  * both use this list.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredLabelsService {
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly labelsOfClub = inject(ClubService).createClubState<ContactLabel[]>();

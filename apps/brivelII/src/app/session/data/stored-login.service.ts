@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { isNewNavigation } from '@app/platform/data/new-navigation';
@@ -58,7 +58,7 @@ const tabLoginKey = 'joined';
 const isPreview = window.name === 'preview' && window.self !== window.top;
 
 /** Stores the login details on the device if the person chose to be remembered. Errors are only logged. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoredLoginService {
   private readonly storage = inject(KeyValueStorage);
   private readonly files = inject(DeviceFilesService);

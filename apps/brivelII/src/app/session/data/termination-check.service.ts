@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
 import { wait } from '@common/wait';
 import { ModalController } from '@ionic/angular/modal-controller';
@@ -19,7 +19,7 @@ const SPLASH_CLOSE_DELAY_MS = 500;
  * iOS may close the app while it saves data. The native app then stores the time, and the next start loads all data
  * again.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TerminationCheckService {
   private readonly account = inject(UserAccountService);
   private readonly modalController = inject(ModalController);

@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
@@ -128,7 +128,7 @@ const visitorPages = /(?<!events\/)register|registrationForm|login|resetPassword
 const forwardNavigation = { replaceUrl: true, animationDirection: 'forward' } as const;
 
 /** Manages the session: who is signed in, in which club, and what the device stores about it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UserAccountService {
   readonly clubService = inject(ClubService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import type { Method, Request } from '@common/wire/wire';
 import { ClubService } from './club.service';
@@ -7,7 +7,7 @@ import { UserAccountService } from './user-account.service';
 import { WebsocketService } from './websocket.service';
 
 /** What the person has written and the server hasn't confirmed yet. Pages mark it as "Not sent yet". */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WaitingWritesService {
   private readonly persistedRequests = toSignal(inject(WebsocketService).persistedQueue, {
     initialValue: [],

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import {
   type ActivatedRouteSnapshot,
   type CanActivate,
@@ -17,7 +17,7 @@ import { type JustRegistered, UserAccountService } from '../data/user-account.se
  * Opens a page only for people who are signed in, or whose login details are on the device. Others are sent to the
  * welcome page.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AuthGuard implements CanActivate {
   /** The pages that somebody who has just joined a club may open. */
   static readonly allowedRegRoutes = [

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import {
   type ActivatedRouteSnapshot,
   type CanActivate,
@@ -11,7 +11,7 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 import { UserAccountService } from '../data/user-account.service';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeveloperGuard implements CanActivate {
   private readonly platform = inject(PlatformService);
   private readonly router = inject(Router);

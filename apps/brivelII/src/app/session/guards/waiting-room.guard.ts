@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { type CanActivate, Router, type UrlTree } from '@angular/router';
 import { isWaiting } from '@common/members';
 import { combineLatest, filter, map, type Observable, of, switchMap, take } from 'rxjs';
@@ -6,7 +6,7 @@ import { EventPublishService } from '../data/event-publish.service';
 import { UserAccountService } from '../data/user-account.service';
 
 /** Sends members whom the club hasn't accepted yet to the waiting page. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WaitingRoomGuard implements CanActivate {
   private readonly publishing = inject(EventPublishService);
   private readonly router = inject(Router);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toMediaUrl } from '@app/platform/data/urls';
@@ -15,7 +15,7 @@ export type ImageKind = 'banner' | 'logo';
 export const isUnsavedImage = (image: string | undefined): image is string => !!image?.includes('base64');
 
 /** Keeps a copy of the club's record, in which administrators can try out a new branding. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppBrandingService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

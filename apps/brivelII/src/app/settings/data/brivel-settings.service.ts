@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -11,7 +11,7 @@ const VISIBLE_WITH_PUSH = { visible: true, push: true };
 const HIDDEN_WITHOUT_PUSH = { visible: false, push: false };
 
 /** Saves the settings that belong to a person and not to a device. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BrivelSettingsService {
   private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);

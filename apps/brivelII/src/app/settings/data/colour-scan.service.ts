@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ModalService } from '@app/shared/modal.service';
 import type { Branding } from '@common/wire/club';
 import { type BrandColour, colourScan } from '../settings.screens';
 
 /** Lets people choose colours with the camera, for example from a shirt. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ColourScanService {
   private readonly modals = inject(ModalService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -17,7 +17,7 @@ export interface ManagedTeam {
 }
 
 /** Lists the teams and groups that the signed-in person manages, with their chats. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ManagedTeamsService {
   private readonly chats = inject(ChatService);
   private readonly labels = inject(ContactLabelService);

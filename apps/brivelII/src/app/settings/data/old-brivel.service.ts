@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -54,7 +54,7 @@ const CONNECTION_TIMEOUT_MS = 5000;
  * Connects this app with the older web app. Either of them can run in a frame of the other. Within the older app, this
  * app follows its commands.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OldBrivelService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ChatService } from '@app/chats/data/chat.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -11,7 +11,7 @@ import type { Conversation } from '@common/wire/chats';
 import { rating } from '../settings.screens';
 
 /** Asks people how they like the app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RatingService {
   private readonly chats = inject(ChatService);
   private readonly loader = inject(LoaderService);

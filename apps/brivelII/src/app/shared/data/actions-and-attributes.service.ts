@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
@@ -7,7 +7,7 @@ import { defer, ignoreElements, merge, type Observable, tap } from 'rxjs';
 export type ActionsAndAttributes = Reply<'getUserActions'>;
 
 /** Loads the actions and attributes of the signed-in person, when a page first needs them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ActionsAndAttributesService {
   private readonly wss = inject(WebsocketService);
   private readonly clubs = inject(ClubService);

@@ -1,11 +1,11 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** How long subscribers see no club before they get the same one again. */
 const RESELECTION_DELAY_MS = 300;
 
 /** The club that the support team's administration page shows. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AdminService {
   private readonly adminVoucher = new BehaviorSubject('');
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { type CanActivate, Router, type UrlTree } from '@angular/router';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ageOf, isInAddressBook } from '@common/members';
@@ -9,7 +9,7 @@ import { filter, first, map, type Observable } from 'rxjs';
  * Protects pages with payments or contracts. Only members of the club who are over 18 may open them. All others,
  * including people who are exactly 18, are sent to the home page.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AdultWithAddressGuard implements CanActivate {
   private readonly account = inject(UserAccountService);
   private readonly router = inject(Router);

@@ -1,11 +1,11 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS, type Job } from '@app/area-slots';
 import { combineLatest, map, type Observable, of, startWith } from 'rxjs';
 import { FirstViewService } from './first-view.service';
 import { lazyStream } from './lazy-stream';
 
 /** Counts new items, such as unread messages. The app shows these numbers on its tabs and on the person's own photo. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BadgesService {
   private readonly firstView = inject(FirstViewService);
   private readonly injector = inject(Injector);

@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
 
 /** Keeps data for the next club while somebody switches between clubs. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ChangeClubService {
   /** The code of the club to which the person is switching. */
   clubSwitchName = '';

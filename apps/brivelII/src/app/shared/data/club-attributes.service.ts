@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { UserAttribute } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
 import { ActionsAndAttributesService } from './actions-and-attributes.service';
@@ -7,7 +7,7 @@ import { ActionsAndAttributesService } from './actions-and-attributes.service';
 const CLUB_USER_ID = 0;
 
 /** Reads named values that the server stores for the current club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubAttributesService {
   private readonly store = inject(ActionsAndAttributesService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { CRICKET, RUGBY } from '@common/sports';
 import type { ClubRecord } from '@common/wire/session';
 import { BehaviorSubject, type Observable } from 'rxjs';
@@ -39,7 +39,7 @@ const freeFolderArr: readonly FreeFolderPack[] = [
 ];
 
 /** Provides the free folders with drills, and data that the pages of the club's documents share. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubFolderService {
   private readonly attributes = inject(UserAttributesService);
   private readonly modals = inject(ModalService);

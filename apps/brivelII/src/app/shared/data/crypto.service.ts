@@ -1,9 +1,9 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 const BLOCK_BYTES = 16;
 
 /** Encrypts ids for the clubs' public websites. The server has the same key, and still checks every request. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CryptoService {
   /**
    * Encrypts an id with AES in ECB mode and PKCS#7 padding. The same id always has the same result, which is Base64.

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { sanitiseToNodes } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -12,7 +12,7 @@ export interface EmailDraft {
 }
 
 /** Opens an email in the device's mail app. In a browser, it copies the text instead, so that people can paste it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EmailComposerService {
   private readonly clipboard = inject(ClipboardService);
   private readonly browser = inject(SafariViewControllerService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { Environment } from '@common/environment';
@@ -6,7 +6,7 @@ import { firstValueFrom } from 'rxjs';
 import { CryptoService } from './crypto.service';
 
 /** Sends messages from visitors of a club's public website to the club and its members. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EmailService {
   private readonly crypto = inject(CryptoService);
   private readonly http = inject(HttpService);

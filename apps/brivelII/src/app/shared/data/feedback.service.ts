@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -9,7 +9,7 @@ import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
 
 /** Sends reports to Brivel's support team, such as errors and questions. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FeedbackService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

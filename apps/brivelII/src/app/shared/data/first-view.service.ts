@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { homePathPattern, reportFirstPageVisible } from '@app/session/data/ahead';
@@ -12,7 +12,7 @@ const FIRST_PAGE_TIMEOUT_MS = 5000;
 const MAX_LIST_DELAY_MS = 1000;
 
 /** Delays less important work until the first page is visible, so that this page loads faster. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FirstViewService {
   private readonly language = inject(LanguageService);
   private resolveFirstPageVisible = () => {};

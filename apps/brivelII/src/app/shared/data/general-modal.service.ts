@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -24,7 +24,7 @@ interface Season {
 }
 
 /** Opens modals and action sheets that several areas need. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GeneralModalService {
   private readonly userActions = inject(UserActionService);
   private readonly language = inject(LanguageService);

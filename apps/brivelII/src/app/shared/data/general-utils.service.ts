@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import type { ActivatedRouteSnapshot } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -30,7 +30,7 @@ const keepsItsCapitals = (word: string) => {
 };
 
 /** Small functions that many pages need. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GeneralUtilsService {
   private readonly language = inject(LanguageService);
   private readonly browser = inject(SafariViewControllerService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { combineLatest, distinctUntilChanged, filter, map, type Observable } from 'rxjs';
@@ -10,7 +10,7 @@ export type MaybeAdmin = Pick<CurrentUser, 'userAccountId' | 'voucherAdministrat
  * Checks whether a member is an administrator of the current club. Use `RightsService` to find out what the signed-in
  * person may do.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class IsVoucherAdminService {
   private readonly account = inject(UserAccountService);
   private club?: ClubRecord;

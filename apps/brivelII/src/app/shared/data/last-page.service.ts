@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { NavigationEnd, Router } from '@angular/router';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -9,7 +9,7 @@ import { BehaviorSubject, distinctUntilChanged, filter, identity, map, startWith
 const notReopenedPages = ['welcome', 'club/register', 'checkin', 'resume', '/team/', 'registrationForm'];
 
 /** Reopens the app at the page that was open last. Browsers don't need this. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LastPageService {
   readonly DASH_URL = '/app/dashboard';
   private readonly storage = inject(KeyValueStorage);

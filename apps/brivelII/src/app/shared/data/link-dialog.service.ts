@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -6,7 +6,7 @@ import { toLinkUrl } from '@app/platform/data/urls';
 import { formatSelection } from '../format-selection';
 
 /** Asks for an address and adds a link to the selected text. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LinkDialogService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

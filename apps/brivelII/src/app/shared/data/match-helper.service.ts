@@ -1,7 +1,7 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 /** Compares ids of records, which may not have an id yet. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MatchHelperService {
   /** Whether two ids are equal. -1 and 0 mean that there is no id, so they are never equal to anything. */
   matchNum(id: number | undefined, otherId: number | undefined): boolean {

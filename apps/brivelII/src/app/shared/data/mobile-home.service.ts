@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** The visible part of the home page on a phone: 0 for the dashboard, 1 for the notifications. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MobileHomeService {
   private readonly mobileSlides = new BehaviorSubject(0);
 

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { Animation, AnimationBuilder } from '@ionic/angular';
 import { createAnimation } from '@ionic/core/components';
 
@@ -6,7 +6,7 @@ type ModalPosition = [opacity: number, shift: string];
 const FULLY_VISIBLE: ModalPosition = [1, '0'];
 
 /** Lets full-screen modals slide in from the right and out again. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ModalAnimationsService {
   enterFromRight(): AnimationBuilder {
     return (modal) => createSlideAnimation(modal, [0.9, '100%'], FULLY_VISIBLE).easing('ease').duration(300);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { ModalService } from '../modal.service';
 import { videoPreview } from '../shared.screens';
@@ -10,7 +10,7 @@ export interface InfoBoxContent {
   cssClass?: string;
 }
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MoreInfoService {
   private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);

@@ -1,9 +1,9 @@
-import { Injectable, signal } from '@angular/core';
+import { Service, signal } from '@angular/core';
 import { BehaviorSubject, Subject } from 'rxjs';
 import type { MainWindowEvent, RightBarMessage, SelectionManagerMessage } from './pane-messages';
 
 /** Passes messages between a table of members and the page beside it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaneMessagesService {
   readonly rightBarMessages = new Subject<RightBarMessage>();
   /**

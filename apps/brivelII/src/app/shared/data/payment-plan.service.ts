@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -14,7 +14,7 @@ export interface Instalments {
   displayOptions?: { fixedInstalmentDates?: number[] } | null;
 }
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentPlanService {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { wait } from '@common/wait';
@@ -8,7 +8,7 @@ import { BehaviorSubject } from 'rxjs';
 /** The time in milliseconds for which the current request may continue after the person wants to stop. */
 const STOP_TIMEOUT_MS = 3000;
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProgressService {
   private readonly modalController = inject(ModalController);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { withoutCredentials } from '@app/platform/data/urls';
 import { App } from '@capacitor/app';
@@ -12,7 +12,7 @@ interface SheetReport {
 }
 
 /** Reports unusual problems to Brivel's developers, by adding rows to a spreadsheet. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PushToSheetService {
   private readonly router = inject(Router);
 

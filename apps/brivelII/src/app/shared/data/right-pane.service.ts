@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injectable, signal, type Type } from '@angular/core';
+import { DestroyRef, inject, Service, signal, type Type } from '@angular/core';
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
@@ -6,7 +6,7 @@ import type { IonNav } from '@ionic/angular/ion-nav';
  * Controls the pages beside a table. The first page has actions for the whole table. The details of a selected member
  * open on top of it.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RightPaneService {
   /** Whether a page is open on top of the first one. On small screens, it covers the table. */
   readonly isOpen = signal(false);

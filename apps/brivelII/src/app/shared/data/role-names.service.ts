@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type RoleWords, roleInTeam } from '@common/role-in-team';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -16,7 +16,7 @@ const TRANSLATED_ROLES = [
 ];
 
 /** Translates the roles of members. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RoleNamesService {
   private readonly language = inject(LanguageService);
 

@@ -3,8 +3,8 @@ import {
   type ComponentRef,
   createComponent,
   inject,
-  Injectable,
   Injector,
+  Service,
 } from '@angular/core';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AppGroupStorage } from '@app/platform/data/app-group-storage';
@@ -43,7 +43,7 @@ export interface SharedItem {
 }
 
 /** Creates pictures from parts of the app, and shares them in the newsfeed, in a chat or with other apps. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ShareToService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import {
   hasScore,
@@ -13,7 +13,7 @@ import type { EventFixture } from '@common/wire/events';
 type Match = Pick<EventFixture, 'homeScore' | 'awayScore' | 'homeFixture'>;
 
 /** Formats the results of matches. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SimpleScoreService {
   private readonly language = inject(LanguageService);
 

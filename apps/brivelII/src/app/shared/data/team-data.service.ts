@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { TeamRegistrationData } from '@common/wire/registration';
 
 /** Stores the club or team that a person wants to join while they go through several pages. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamDataService {
   teamCode = '';
   teamData?: TeamRegistrationData;

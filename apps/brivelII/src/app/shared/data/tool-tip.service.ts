@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DAY_MS } from '@common/time';
 import { PopoverController } from '@ionic/angular/popover-controller';
@@ -16,7 +16,7 @@ const toolTips = {
 export type ToolTip = keyof typeof toolTips;
 
 /** Shows tips about new features. Each person sees a tip only once. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ToolTipService {
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { UserAction } from '@common/wire/sign-up';
 import { first, map, type Observable } from 'rxjs';
@@ -8,7 +8,7 @@ import { type ActionsAndAttributes, ActionsAndAttributesService } from './action
  * Records on the server what the signed-in person has done or seen. So a tip appears only once, even on several
  * devices.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UserActionService {
   private readonly wss = inject(WebsocketService);
   private readonly store = inject(ActionsAndAttributesService);

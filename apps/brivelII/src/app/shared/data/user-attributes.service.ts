@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { UserAttribute } from '@common/wire/sign-up';
@@ -6,7 +6,7 @@ import { map, type Observable } from 'rxjs';
 import { ActionsAndAttributesService } from './actions-and-attributes.service';
 
 /** Reads and writes named values that the server stores for the signed-in person. Each club has its own. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UserAttributesService {
   private readonly wss = inject(WebsocketService);
   private readonly account = inject(UserAccountService);

@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { loadVersionTimestamp } from '@app/platform/data/version-timestamp';
 import { StartService } from '@app/startup/start.service';
 import { BehaviorSubject } from 'rxjs';
 
 /** Checks whether the server has a newer version of the app than the one that is running. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AppVersionService {
   private readonly runningVersion = inject(StartService).versionTimestamp;
   private readonly newerVersionExists = new BehaviorSubject(false);

@@ -1,5 +1,5 @@
 import { Location } from '@angular/common';
-import { computed, effect, inject, Injectable, signal } from '@angular/core';
+import { computed, effect, inject, Service, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -120,7 +120,7 @@ interface NewTeam {
 }
 
 /** Creates a club, from the person's details to the finished setup. Each welcome page has its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class ClubCreation {
   private readonly alerts = inject(AlertsService);
   private readonly analytics = inject(AnalyticsService);

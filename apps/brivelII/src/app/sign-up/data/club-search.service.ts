@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import type { FoundClub } from '@common/wire/sign-up';
 import { map, type Observable } from 'rxjs';
 
 /** Searches for clubs. This also works for people who aren't signed in. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubSearchService {
   private readonly http = inject(HttpService);
 

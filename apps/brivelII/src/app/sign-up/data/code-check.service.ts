@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { CodeAnswer } from '@common/wire/sign-up';
@@ -13,7 +13,7 @@ export interface ConnectedAccount {
 }
 
 /** Asks the server whether a code proves that a phone number belongs to the person. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CodeCheckService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

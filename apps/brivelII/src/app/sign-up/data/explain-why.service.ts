@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
 
 /** Explains why the club asks for something, and who will see it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ExplainWhyService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

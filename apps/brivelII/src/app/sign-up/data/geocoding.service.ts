@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -16,7 +16,7 @@ export interface Place {
 }
 
 /** Finds the address of a position, or the position of an address. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GeocodingService {
   private readonly http = inject(HttpService);
 

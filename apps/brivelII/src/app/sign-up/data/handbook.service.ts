@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
@@ -18,7 +18,7 @@ export interface HandbookReader {
 }
 
 /** Adds readers of the handbook to Brivel's mailing list. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HandbookService {
   private readonly http = inject(HttpService);
 

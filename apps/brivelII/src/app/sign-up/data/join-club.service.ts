@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
@@ -7,7 +7,7 @@ import type { FoundClub } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
 
 /** Opens the registration of an existing club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class JoinClubService {
   private readonly alerts = inject(AlertsService);
   private readonly navigation = inject(NavController);

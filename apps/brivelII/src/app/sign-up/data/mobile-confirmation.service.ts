@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -14,7 +14,7 @@ import { isCodeProof, noBackdropDismiss, validateSms } from '../sign-up.screens'
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
 
 /** Asks for the code that was sent to a new member's phone, and signs them in. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MobileConfirmationService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

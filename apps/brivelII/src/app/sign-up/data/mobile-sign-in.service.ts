@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClientSmsUtilsService } from '@app/platform/data/client-sms-utils.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
@@ -19,7 +19,7 @@ export interface SentPhoneCode {
 }
 
 /** Asks the server to send a code to a phone number. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MobileSignInService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

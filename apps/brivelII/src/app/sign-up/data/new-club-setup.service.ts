@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { firstDefinedValue } from '@common/loadable';
@@ -12,7 +12,7 @@ export const SetupStep = { Teams: 0, Customise: 2, Finished: 4 } as const;
 const ATTRIBUTE_NAME = 'newClubSetup';
 
 /** Stores how far a person has come with the setup of each new club, for all their devices. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NewClubSetupService {
   private readonly attributes = inject(UserAttributesService);
   private readonly account = inject(UserAccountService);

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import type { CodeProof, NewClub, NewClubAnswer } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
 /** Asks the server to create a club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NewClubService {
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);

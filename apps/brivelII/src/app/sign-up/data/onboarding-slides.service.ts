@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -28,7 +28,7 @@ const MIN_CHECK_INTERVAL_MS = 5000;
 const MIN_TOUR_INTERVAL_MS = 5 * MINUTE_MS;
 
 /** A tour of what the app can do for a club. It opens by itself if an administrator hasn't seen it yet. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OnboardingSlidesService {
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);

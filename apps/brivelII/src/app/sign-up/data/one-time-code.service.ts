@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -35,7 +35,7 @@ const STORAGE_KEY = 'sentCode';
 const DEFAULT_CODE_LENGTH = 5;
 
 /** Signs people in with a code that is sent to their email address. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OneTimeCodeService {
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);

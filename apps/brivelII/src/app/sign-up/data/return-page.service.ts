@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { inAppPath } from '@app/platform/data/urls';
@@ -12,7 +12,7 @@ const CODE_VALIDITY_MS = 15 * MINUTE_MS;
  * Remembers which page somebody wanted to open before they had to sign in. The page is stored on the device, because the
  * link in the email with the code opens a new tab.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ReturnPageService {
   private readonly router = inject(Router);
   private readonly storage = inject(KeyValueStorage);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -37,7 +37,7 @@ const paths = {
 };
 
 /** Signs people in with an account at Google, Apple or Facebook, or creates an account for them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SocialLoginService {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);

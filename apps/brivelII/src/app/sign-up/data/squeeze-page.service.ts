@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import type { ClubRecord } from '@common/wire/session';
@@ -24,7 +24,7 @@ const squeezePageTypes: readonly SqueezePageType[] = [
 const ANALYTICS_CATEGORY = 'signup-promo';
 
 /** Remembers which campaign brought the person, until the app is closed. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SqueezePageService {
   private readonly analytics = inject(AnalyticsService);
   private readonly attributes = inject(UserAttributesService);

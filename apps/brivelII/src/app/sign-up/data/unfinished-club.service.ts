@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -9,7 +9,7 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 
 /** Reminds people of a club whose setup they haven't finished. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UnfinishedClubService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -6,7 +6,7 @@ import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { firstValueFrom } from 'rxjs';
 
 /** Checks whether somebody has an account, and whether a password is right. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UserCheckService {
   private readonly http = inject(HttpService);
   private readonly language = inject(LanguageService);

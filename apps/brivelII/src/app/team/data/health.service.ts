@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -108,7 +108,7 @@ function summariseWorkouts(workouts: readonly Workout[], day: number): WorkoutSu
  * Reads the signed-in person's steps and activities from their phone, and loads those of other members from the server.
  * Browsers have no access to a phone's health data.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class HealthService {
   private readonly attributes = inject(UserAttributesService);
   private readonly language = inject(LanguageService);

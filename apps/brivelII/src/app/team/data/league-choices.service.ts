@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { LeagueFilter } from './fitness-league';
 
 /** Asks people which members a league should show, and which league to open if they have several. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LeagueChoicesService {
   private readonly sheets = inject(SheetsService);
 

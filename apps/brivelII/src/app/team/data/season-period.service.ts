@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -23,7 +23,7 @@ interface Period {
 }
 
 /** The period whose figures a screen shows: a season, or the last six weeks. Each screen provides its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class SeasonPeriodService {
   private readonly account = inject(UserAccountService);
   private readonly rights = inject(RightsService).rights;

@@ -1,4 +1,4 @@
-import { type ApplicationRef, inject, Injectable } from '@angular/core';
+import { type ApplicationRef, inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { type LeaderboardResults, ShareToService } from '@app/shared/data/share-to.service';
@@ -32,7 +32,7 @@ export function findWinners(rows: readonly LeagueRow[], type: ChartType): Podium
 }
 
 /** Shares an image with the best three members of a team. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ShareLeagueService {
   private readonly dates = inject(DateTimeService);
   private readonly loader = inject(LoaderService);

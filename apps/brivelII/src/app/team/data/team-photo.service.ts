@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -17,7 +17,7 @@ export function hasPhoto({ imageUrl }: Pick<ContactLabel, 'imageUrl'>): boolean 
 }
 
 /** Lets managers change the photo of a team or group. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamPhotoService {
   private readonly alerts = inject(AlertsService);
   private readonly cropper = inject(CropperService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, linkedSignal, resource, signal } from '@angular/core';
+import { computed, inject, linkedSignal, resource, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -84,7 +84,7 @@ function findVisibleMatches(
 }
 
 /** Loads the matches of a team in a season, and the figures of its members. Each screen provides its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class TeamStatsService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

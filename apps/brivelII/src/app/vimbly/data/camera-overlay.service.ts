@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { CutOutFrame, MattingReply, MattingRequest } from './matting';
 
 const MODEL_URL = './assets/vimbly/video-matting/model/model.json';
@@ -12,7 +12,7 @@ const isCutOutFrame = (reply?: MattingReply): reply is CutOutFrame =>
  * Removes the background from the camera's picture or from a video. The worker that does this is loaded when it is
  * first needed.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CameraOverlayService {
   private worker?: Worker;
   private availability?: Promise<boolean>;

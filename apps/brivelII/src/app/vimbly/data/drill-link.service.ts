@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import type { VimblyMediaSectionData } from '@common/wire/vimbly';
@@ -16,7 +16,7 @@ export function drillCodeOf(address: string): string {
 }
 
 /** Finds the drill, session plan or coaching video that belongs to an address. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DrillLinkService {
   private readonly http = inject(HttpService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -31,7 +31,7 @@ function toEditedMedia(result: MediaToolsResult | undefined): EditedMedia | unde
 }
 
 /** Edits and deletes items of the media library. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EditMediaService {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -30,7 +30,7 @@ export const opponentOf = ({ opponent, title }: Pick<EventFixture, 'opponent' | 
   opponent || title.replace(/^vs /, '');
 
 /** Converts a match of the club into the texts for a graphic. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class EventModificationsService {
   private readonly labels = inject(ContactLabelService);
   private readonly competitions = inject(CompetitionsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
@@ -49,7 +49,7 @@ function findCurrentTeam(
 }
 
 /** Finds the club's matches for graphics. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GraphicFixturesService {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { SponsorsService } from '@app/website/data/sponsors.service';
@@ -36,7 +36,7 @@ type PostChange = (post: VimblyPost) => VimblyPost;
  * Keeps the data of an open post up to date, because the club may change a match or a sponsor's logo after the post was
  * created. The user's own changes to the post are kept.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class LatestMatchesService {
   private readonly events = inject(EventFixtureService);
   private readonly fixtures = inject(GraphicFixturesService);

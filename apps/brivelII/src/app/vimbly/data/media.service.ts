@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { isUploadCancelled } from '@app/platform/data/background-uploader.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -46,7 +46,7 @@ const UPLOAD_MODAL = 'media-upload-modal';
  * Collects photos and videos for a post in the newsfeed, and uploads them as soon as they are picked. Each club has its
  * own collection, which is only uploaded while the user is in that club.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MediaService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

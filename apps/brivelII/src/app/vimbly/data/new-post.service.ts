@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { roleOfUserType } from '@app/events/data/event-roles';
@@ -71,7 +71,7 @@ export const mediaSettings = (fields: Partial<VimblyMediaSettings> = {}): Vimbly
 });
 
 /** Creates new posts, and fills in as much as possible. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class NewPostService {
   private readonly matchTexts = inject(EventModificationsService);
   private readonly events = inject(EventFixtureService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { VideoService } from '@app/platform/data/video.service';
 import { ImageCompressionService } from '@app/shared/data/images/image-compression.service';
@@ -11,7 +11,7 @@ const VIDEO_PREVIEW_WIDTH = 400;
 type FilePreview = Pick<TempPostItem, 'imageSrc'> | { fault: string };
 
 /** Creates previews of picked files before they are uploaded. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PickedMediaService {
   private readonly images = inject(ImageCompressionService);
   private readonly platform = inject(PlatformService);

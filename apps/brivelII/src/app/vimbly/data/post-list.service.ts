@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -37,7 +37,7 @@ export const areAllDrafts = (posts: readonly VimblyPost[]): boolean =>
   posts.every(({ generatedClubMediaId }) => generatedClubMediaId < 0);
 
 /** The list of posts that the user can see, and the actions for each post. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PostListService {
   private readonly account = inject(UserAccountService);
   private readonly builder = inject(VimblyBuilderService);

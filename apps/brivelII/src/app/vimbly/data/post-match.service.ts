@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { Environment } from '@common/environment';
 import { isCancelled } from '@common/events';
@@ -13,7 +13,7 @@ import { sectionOf } from './sections';
 const MATCH_TIMEOUT_MS = 5000;
 
 /** Finds the match in the calendar that a post is about. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PostMatchService {
   private readonly events = inject(EventFixtureService);
 

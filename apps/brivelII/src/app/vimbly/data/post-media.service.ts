@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { ModalService } from '@app/shared/modal.service';
 import { playerPictureSize } from '@common/posts/templates';
@@ -14,7 +14,7 @@ import { VimblyPlayerVisService } from './vimbly-player-vis.service';
 const modalStyle = { cssClass: 'mediaModal', backdropDismiss: false };
 
 /** Dialogs to choose and edit the picture or video of a post. They return undefined if the user cancels. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PostMediaService {
   private readonly modals = inject(ModalService);
   private readonly clubMedia = inject(ClubMediaService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -56,7 +56,7 @@ function playersOnPost(post: Pick<VimblyPost, 'sections'>) {
 const distinctIds = (ids: readonly (number | undefined)[]) => [...new Set(ids.flatMap((id) => id || []))];
 
 /** Checks that a post doesn't show anybody who doesn't want to be published. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PublishedPeopleService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -41,7 +41,7 @@ const POLAROID_START = 1.32;
 type Modifications = Record<string, unknown>;
 
 /** Converts a post into the modifications of its template, for the render service. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RenderModificationsService {
   private readonly clubMedia = inject(ClubMediaService);
   private readonly addressBook = inject(AddressBookService);

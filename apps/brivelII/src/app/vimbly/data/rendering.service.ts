@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -24,7 +24,7 @@ export const templateIdOf = ({ format, reelTemplateId, postTemplateId }: VimblyP
   format === 'Reel' && reelTemplateId ? reelTemplateId : postTemplateId;
 
 /** Has the server generate the pictures and videos of posts. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RenderingService {
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);

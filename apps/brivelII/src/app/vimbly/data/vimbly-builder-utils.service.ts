@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { Environment } from '@common/environment';
 import { firstValueFrom } from 'rxjs';
@@ -24,7 +24,7 @@ const TRANSCODED_STATUS = '202';
 const typesWithPngThumbnail = ['ADUP', 'VMP4', 'CHLK', 'ANIM'];
 
 /** Helpers that several sections of the builder use. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyBuilderUtilsService {
   private readonly http = inject(HttpService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal, type Type } from '@angular/core';
+import { inject, Service, signal, type Type } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -49,7 +49,7 @@ type StoredPost = BuilderBackup & { socialPost: VimblyPost };
 const BACKUPS = draftStorageKeys.post;
 
 /** Opens the builder for posts, and moves between its sections. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyBuilderService {
   private readonly account = inject(UserAccountService);
   private readonly mediaEditor = inject(EditMediaService);

@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** Hides the builder's preview while another page covers it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyPlayerVisService {
   readonly playerSubject = new BehaviorSubject<'' | 'shouldHide' | 'shouldShow'>('');
   readonly playerSubjectOb: Observable<string> = this.playerSubject;

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -40,7 +40,7 @@ const KEY_OF_ALL_POSTS = listKeyOf(-1, -1);
 const DELETED_MESSAGE = 'Successfully deleted VimblyPost';
 
 /** Loads, saves and deletes the posts that people create for social media. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyPostsService {
   private readonly account = inject(UserAccountService);
   private readonly wss = inject(WebsocketService);

@@ -1,9 +1,9 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { Push } from '@common/wire/wire';
 import { BehaviorSubject, map, type Observable, Subject } from 'rxjs';
 
 /** Tracks which posts the server is currently generating for the user. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyProgressService {
   /** The ids of posts that are open in the builder. The builder shows their errors itself. */
   readonly postsInBuilder = new Set<number>();

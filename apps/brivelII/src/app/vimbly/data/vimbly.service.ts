@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -64,7 +64,7 @@ const BACKUPS = draftStorageKeys.firstTemplates;
 const SUGGESTION_TIMEOUT_MS = 12_000;
 
 /** Starts new posts, with the builder or with the first version of Vimbly. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class VimblyService {
   private readonly account = inject(UserAccountService);
   private readonly builder = inject(VimblyBuilderService);

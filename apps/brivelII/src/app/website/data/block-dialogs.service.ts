@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { type ModalStyle, ModalService } from '@app/shared/modal.service';
 import type {
   BlockContact,
@@ -15,7 +15,7 @@ import { createTable } from './table-block';
 const modalStyle = (id: string): ModalStyle => ({ id, cssClass: 'modal-fullscreen-center' });
 
 /** Opens the dialogs for blocks that can't be edited directly on the page, such as pictures and documents. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BlockDialogsService {
   private readonly modals = inject(ModalService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -8,7 +8,7 @@ import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
  * Manages the questions and answers of Brivel's chatbot, for the support staff. Its methods show an error and return
  * false if the server refuses.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BrivelChatBotService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);

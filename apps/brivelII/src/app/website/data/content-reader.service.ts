@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,7 +15,7 @@ export interface ReaderItem {
 }
 
 /** Lets members read the website's articles within the app. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ContentReaderService {
   private readonly account = inject(UserAccountService);
   private readonly siteFiles = inject(SiteFilesReader);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -8,7 +8,7 @@ import type { WebsiteFeature } from '@common/wire/website';
 import { combineLatest, map, type Observable, of } from 'rxjs';
 
 /** Finds the member who asked to feature an event or a page on the website, with their roles and teams. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FeatureAskerService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

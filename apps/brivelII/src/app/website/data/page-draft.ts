@@ -1,4 +1,4 @@
-import { computed, DestroyRef, inject, Injectable, signal } from '@angular/core';
+import { computed, DestroyRef, inject, Service, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
@@ -28,7 +28,7 @@ const LOCK_CHECK_INTERVAL_MS = 10_000;
  * The page that is open in the page editor. It is saved automatically, and nobody else can edit it in the meantime.
  * Each editor provides its own instance.
  */
-@Injectable()
+@Service({ autoProvided: false })
 export class PageDraft {
   private readonly account = inject(UserAccountService);
   private readonly pageLocks = inject(PageLocksService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,7 +15,7 @@ const RETRY_DELAY_MS = 15_000;
  * Remembers which pages of the website were locked for editing on this device, and unlocks them when no editor is open
  * any more. This also works if the editor was closed without a connection.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PageLocksService {
   private readonly account = inject(UserAccountService);
   private readonly saveJson = inject(SaveJsonService);

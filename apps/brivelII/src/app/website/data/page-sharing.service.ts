@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
@@ -13,7 +13,7 @@ import { SiteWriter } from './site-writer';
 import { WebPagesService } from './web-pages.service';
 
 /** Shares pages of the website. A page that was never published is published first, so that the link works. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PageSharingService {
   private readonly clipboard = inject(ClipboardService);
   private readonly loader = inject(LoaderService);

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { escapeMarkup, sanitise } from '@app/platform/data/markup';
 import { cleanPastedHtml, parseHtml, pasteCleaned } from '@app/shared/data/pasted-html';
 
@@ -31,7 +31,7 @@ function textTableCells(text: string): string[][] {
 }
 
 /** Cleans up HTML that people paste into the website's pages. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PasteCleanService {
   /** Keeps emphasis, lists, alignment and links. Removes pictures, headings and other styles. */
   cleanInput(html: string): string {

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -14,7 +14,7 @@ import { updatedLink } from './site-links';
 /**
  * Manages the events and pages that are featured on the website's home page, and the members' requests to feature one.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PromoteService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -87,7 +87,7 @@ const createFailedTask = (task: PublishTask, reason: string): PublishTask => ({
 });
 
 /** Publishes the club's website by asking the sites server to build the changed pages. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PublishService {
   private readonly clubs = inject(ClubService);
   private readonly labels = inject(ContactLabelService);

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { firstDefinedValue } from '@common/loadable';
 import type { RedirectLink } from '@common/wire/website';
 import { map, type Observable } from 'rxjs';
 import { SiteSettingsService } from './site-settings.service';
 
 /** Manages the redirects of old addresses, which are stored in the website's settings. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RedirectsService {
   private readonly settings = inject(SiteSettingsService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -14,7 +14,7 @@ const DEFAULT_OPTIONS: PublishOptions = {
 };
 
 /** Makes the report of an event live, or turns it into a draft again. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ReportStatusService {
   private readonly alerts = inject(AlertsService);
   private readonly events = inject(EventFixtureService);

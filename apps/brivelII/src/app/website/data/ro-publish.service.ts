@@ -1,5 +1,5 @@
 import { HttpErrorResponse } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -22,7 +22,7 @@ export const NO_ANSWER = 'website.publish.noAnswer';
  * Finds pages of a club's website, and asks the sites server to build pages. Members who can't edit the website use it,
  * too.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RoPublishService {
   private readonly requestCache = inject(SocketSubjectCacheService);
   private readonly clubs = inject(ClubService);

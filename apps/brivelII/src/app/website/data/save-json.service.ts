@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Observable, throwError } from 'rxjs';
 
 /** Saves the files of a club's website, such as its texts, settings and sponsors. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SaveJsonService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

@@ -1,4 +1,4 @@
-import { Injectable, signal } from '@angular/core';
+import { Service, signal } from '@angular/core';
 import type { ClubRecord, ClubSitesData } from '@common/wire/session';
 import type { SiteMenu, SiteSettings } from '@common/wire/website';
 
@@ -12,7 +12,7 @@ interface Draft {
 const PREVIEW_DELAY_MS = 400;
 
 /** The webmaster's unsaved changes of the website's design and settings. They are only visible in the preview. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteDraftService {
   private draft: Draft = {};
   private timer?: ReturnType<typeof setTimeout>;

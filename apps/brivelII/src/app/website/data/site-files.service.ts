@@ -1,5 +1,5 @@
 import { HttpErrorResponse } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -19,7 +19,7 @@ export interface SiteTraffic {
 }
 
 /** Communicates with the sites server, which stores the published pages and shows them to visitors. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteFilesService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
@@ -8,7 +8,7 @@ import { firstValueFrom } from 'rxjs';
 type Club = Pick<ClubRecord, 'dravoVoucherId'>;
 
 /** Reads the files of a club's website, such as its texts, settings and sponsors. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteFilesReader {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);

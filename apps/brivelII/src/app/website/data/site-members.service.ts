@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { hasRefusedToBeNamed, isDeletedMember } from '@common/members';
 
 /** Checks whether members can be named on the website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteMembersService {
   private readonly addressBook = inject(AddressBookService);
 

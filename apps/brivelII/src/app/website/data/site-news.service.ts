@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { merge, type Observable, share, tap } from 'rxjs';
 import { RoPublishService } from './ro-publish.service';
 
 /** Emits when an article or a report may have changed, so that lists of news can be loaded again. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteNewsService {
   private readonly sitePages = inject(RoPublishService);
   private readonly wss = inject(WebsocketService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import type { ToastPlace } from '@app/session/data/club-records.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -15,7 +15,7 @@ import { TaskQueue } from './task-queue';
 import { WebMenuService } from './web-menu.service';
 
 /** The settings of the club's website, which are stored in a file and in the club's record. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteSettingsService extends SiteData<SiteSettings> {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

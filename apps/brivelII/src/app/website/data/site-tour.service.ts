@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { countOpenDialogs } from '@app/platform/data/focus-manager';
 import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import type { SiteTutorialView } from '@app/shared/data/site-tutorial';
@@ -21,7 +21,7 @@ const seenActions: Partial<Record<SiteTutorialView, string>> = {
 };
 
 /** Shows the tutorials of the website editor: once automatically, and on request. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteTourService {
   private readonly userActions = inject(UserActionService);
   private readonly generalModals = inject(GeneralModalService);

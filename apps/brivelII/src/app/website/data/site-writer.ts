@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -7,7 +7,7 @@ import { firstValueFrom } from 'rxjs';
 import { SaveJsonService } from './save-json.service';
 
 /** Saves the files of a club's website on behalf of the signed-in person. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteWriter {
   private readonly account = inject(UserAccountService);
   private readonly dates = inject(DateTimeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -20,7 +20,7 @@ export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
 /**
  * Loads and saves the records of the website's pages. Its methods show an error and return false if the server refuses.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SitesPagesService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);

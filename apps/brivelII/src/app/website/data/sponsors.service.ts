@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { mailPreview } from '@app/chats/chats.screens';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -27,7 +27,7 @@ interface CachedSponsors {
 }
 
 /** Manages the club's sponsors. Several people can edit them at the same time. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SponsorsService extends SiteData<SponsorList> {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);

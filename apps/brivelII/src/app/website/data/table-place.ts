@@ -1,7 +1,7 @@
-import { Injectable, signal } from '@angular/core';
+import { Service, signal } from '@angular/core';
 
 /** The table cell that contains the cursor. Each editor provides its own instance. */
-@Injectable()
+@Service({ autoProvided: false })
 export class TablePlace {
   readonly row = signal(0);
   readonly column = signal(0);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isWaiting } from '@common/members';
@@ -11,7 +11,7 @@ import { isOnTeam } from './team-squad';
 const ADDRESS_BOOK_TIMEOUT_MS = 15_000;
 
 /** Loads the members of a team for its page on the website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamMembersService {
   private readonly addressBook = inject(AddressBookService);
   private readonly drawnMembers = inject(DrawnMembersService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StoreCollection } from '@app/session/data/store/schema';
@@ -12,7 +12,7 @@ interface EditedPage {
 }
 
 /** Stores unsaved changes of the website's pages on the device until they are saved. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UnsavedPagesService {
   private readonly alerts = inject(AlertsService);
   private readonly store = inject(StoreWorkerAdapterService);

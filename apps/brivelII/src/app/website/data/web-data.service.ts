@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -38,7 +38,7 @@ export type SectionNewsItem = Pick<NewsListItem, 'title' | 'url' | 'thumb' | 'cr
  * Selects the articles for lists of news. A list can show all pages with a certain tag, or the news of certain
  * sections.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebDataService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -10,7 +10,7 @@ import type { SiteDocument } from '@common/wire/website';
 import { firstValueFrom, type Observable } from 'rxjs';
 
 /** Manages the documents of the club's website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebDocsService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);

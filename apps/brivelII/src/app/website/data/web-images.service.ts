@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { toProxyUrl } from '@app/platform/data/urls';
@@ -44,7 +44,7 @@ const IMAGE_FORMATS: Record<string, ImageFormat> = {
 };
 
 /** Manages the pictures and videos of the club's website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebImagesService extends SiteData<SiteImage[]> {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

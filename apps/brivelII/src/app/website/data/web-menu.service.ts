@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
@@ -31,7 +31,7 @@ const NEVER_EDITED = -1;
 export type SiteChange = 'settings' | 'header' | 'footer' | 'menu' | 'sponsors' | 'reels' | (string & {});
 
 /** Manages the menu, the header and the footer of the club's website. Several people can edit them at the same time. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebMenuService extends SiteData<SiteMenu> {
   private readonly alerts = inject(AlertsService);
   private readonly http = inject(HttpService);

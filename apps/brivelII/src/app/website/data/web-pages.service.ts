@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -20,7 +20,7 @@ export interface LockHolder {
 }
 
 /** Manages the pages of the club's website and their texts. Only one person can edit a text at a time. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class WebPagesService extends WebPages {
   private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);

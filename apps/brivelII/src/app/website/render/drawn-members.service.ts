@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ensureAddress } from '@app/contacts/data/with-address';
 import { ClubService } from '@app/session/data/club.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -13,7 +13,7 @@ const MAX_MEMBERS_PER_REQUEST = 50;
  * Loads the members who are named on a public page. They always come from the server, in case somebody has just
  * withdrawn their consent.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DrawnMembersService {
   private readonly clubs = inject(ClubService);
   private readonly wss = inject(WebsocketService);

@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
 import { createLoadingError } from './loaded';
 
 /** Loads the reCAPTCHA key, which protects the message forms of a website from spam. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RecaptchaKeyService {
   private readonly http = inject(HttpService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubService } from '@app/session/data/club.service';
 import { withoutStockImages } from '@common/branding';
@@ -44,7 +44,7 @@ const changedPartNames: Record<string, string[]> = {
 };
 
 /** Renders the parts that several pages share, and publishes pages together with their parts. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class RenderPartialService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { sanitiseToNodes } from '@app/platform/data/markup';
@@ -60,7 +60,7 @@ export interface CalendarFilter {
 }
 
 /** Loads the events for the calendars on the website. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteCalendarService {
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(SiteEventsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { PlayCricketClubsService } from '@app/events/data/play-cricket-clubs.service';
@@ -45,7 +45,7 @@ function clubFieldText(club: PlayCricketClub | undefined, field: string): string
 }
 
 /** Finds the matches of a competition between several clubs. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteCompetitionsService {
   private readonly competitions = inject(CompetitionsService);
   private readonly cricketClubs = inject(PlayCricketClubsService);

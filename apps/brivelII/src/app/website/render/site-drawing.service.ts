@@ -3,7 +3,7 @@ import {
   createEnvironmentInjector,
   EnvironmentInjector,
   inject,
-  Injectable,
+  Service as Service_1,
   type Type,
 } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -17,7 +17,7 @@ import type { SitePageComponent, SitePartComponent } from './site-component';
 import { SiteLanguageService } from './site-language.service';
 
 /** Renders components of the website in the background, without affecting the open page. */
-@Injectable({ providedIn: 'root' })
+@Service_1()
 export class SiteDrawingService {
   /** Provides the services for dates and texts in the website's language, which may differ from the app's. */
   private readonly environmentInjector = createEnvironmentInjector(

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { isDemoVenue } from '@app/events/data/demo-fixture';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
@@ -22,7 +22,7 @@ export interface Matches {
 }
 
 /** Finds the club's public events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteEventsService {
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -10,7 +10,7 @@ import { englishTexts, type SiteWord, spanishTexts } from './site-words';
 /**
  * Translates texts into the website's language. It depends on the club's country, not on the language of the webmaster.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteLanguageService {
   private readonly language = inject(LanguageService);
   private readonly club = toSignal(inject(ClubService).currentClub);

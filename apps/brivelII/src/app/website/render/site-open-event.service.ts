@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
@@ -50,7 +50,7 @@ export interface OpenEvent {
   linkedArticle?: SitePage;
 }
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteOpenEventService {
   private readonly competitions = inject(CompetitionsService);
   private readonly events = inject(EventFixtureService);

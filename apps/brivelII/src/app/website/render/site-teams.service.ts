@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -6,7 +6,7 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SiteSettings } from '@common/wire/website';
 import { waitForData } from './loaded';
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteTeamsService {
   private readonly labels = inject(ContactLabelService);
 

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import type { EventVenue } from '@common/wire/events';
@@ -10,7 +10,7 @@ import { createLoadingError } from './loaded';
 /** A venue with the address of its map. */
 export type SiteVenue = EventVenue & { mapUrl: string };
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SiteVenuesService {
   private readonly events = inject(EventFixtureService);
   private readonly eventUtils = inject(EventFixtureUtilsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { toResizedImageUrl } from '@app/platform/data/urls';
 import { EmailService } from '@app/shared/data/email.service';
@@ -18,7 +18,7 @@ const joinMarkup = (parts: Markup[]): Markup =>
  * Creates the HTML for members on the website. If visitors can write to a member, a click on the member's card opens
  * the message form.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SquadHtmlService {
   private readonly emails = inject(EmailService);
   private readonly siteLanguage = inject(SiteLanguageService);

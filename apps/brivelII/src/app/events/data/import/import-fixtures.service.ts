@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -21,7 +21,7 @@ import {
 const SCRAPING_TIMEOUT_MS = 10_000;
 
 /** Loads matches from the websites of leagues. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ImportFixturesService {
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);

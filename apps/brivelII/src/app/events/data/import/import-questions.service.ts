@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
@@ -62,7 +62,7 @@ const offeredTimezones = [
 ];
 
 /** The questions during an import. Each method returns undefined if the person cancels. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ImportQuestionsService {
   private readonly alerts = inject(AlertsService);
   private readonly chatOpener = inject(OpenChatService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -21,7 +21,7 @@ import { StripeAccountService } from './stripe-account.service';
 export type MissingMethod = 'isAutoPayer' | 'notAutoPayer' | 'hideCard';
 
 /** Manages the card or direct debit for the monthly payment of a user and their children. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AutoPayPaymentService {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);

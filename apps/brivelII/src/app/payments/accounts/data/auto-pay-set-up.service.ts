@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -25,7 +25,7 @@ export interface AutoPaySettings {
 }
 
 /** Turns a club's monthly payments on and off. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AutoPaySetUpService {
   private readonly account = inject(UserAccountService);
   private readonly attributes = inject(UserAttributesService);

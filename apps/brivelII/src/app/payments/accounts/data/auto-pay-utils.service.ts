@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -19,7 +19,7 @@ interface AutoPayChecks {
 }
 
 /** Lets treasurers check who pays for each member, and whether that payer has a card or direct debit. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AutoPayUtilsService {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);

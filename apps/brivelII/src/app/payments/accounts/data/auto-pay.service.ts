@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injectable, Injector, signal } from '@angular/core';
+import { DestroyRef, inject, Injector, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -37,7 +37,7 @@ const USER_TIMEOUT_MS = 30_000;
 const joiningPages = ['welcome/create', '/registrationForm/membership', '/club/waiting'];
 
 /** Monthly payments: who takes part, how much can be collected, and who still has to agree. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AutoPayService extends AutoPayStatements {
   private readonly userActions = inject(UserActionService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -11,7 +11,7 @@ export const hasCurrency = ({ currency }: Pick<ClubRecord, 'currency'>) =>
   !['', 'na'].includes((currency ?? '').trim());
 
 /** Makes sure that a club has a currency before it is needed. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubCurrencyService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

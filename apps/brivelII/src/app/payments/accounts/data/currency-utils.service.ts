@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import type { CountrySpecs } from './payment-availability';
 
 /** Loads the lists of countries and currencies when they are needed. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CurrencyUtilsService {
   /** The codes of the countries with card payments, in capital letters. */
   async getStripeCountrySpecs(): Promise<string[]> {

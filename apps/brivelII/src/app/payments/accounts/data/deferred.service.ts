@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { deferralStatus } from '@common/auto-pay';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from './auto-pay.service';
 
 /** Knows which payments members have deferred, and whether the club still allows it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DeferredService {
   private readonly autoPay = inject(AutoPayService);
 

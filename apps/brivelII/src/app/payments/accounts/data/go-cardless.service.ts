@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -21,7 +21,7 @@ import { PaymentMessagesService } from './payment-messages.service';
 import { ProviderPagesService } from './provider-pages.service';
 
 /** Manages the direct debits of members and the clubs' accounts for them, and pays with them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class GoCardlessService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);

@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { PopoverController } from '@ionic/angular/popover-controller';
 
 /** Counts how often partners' adverts in the app are seen and opened. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class InAppAdvertService {
   private readonly analytics = inject(AnalyticsService);
   private readonly popovers = inject(PopoverController);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClubService } from '@app/session/data/club.service';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -6,7 +6,7 @@ import { StripeAccountService } from './stripe-account.service';
 import { createToolUrlGetter } from './tool-address';
 
 /** Opens the page on which a club connects an account to receive payments. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaySetupService {
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly alerts = inject(AlertsService);

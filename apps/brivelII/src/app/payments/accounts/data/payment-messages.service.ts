@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -36,7 +36,7 @@ interface DeferralLimits {
 const noDeferral: Deferral = { remark: '', extraAmount: 0 };
 
 /** Tells users what they are about to pay, and shows the result after the payment. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentMessagesService {
   private readonly account = inject(UserAccountService);
   private readonly cards = inject(StripeMkIIService);

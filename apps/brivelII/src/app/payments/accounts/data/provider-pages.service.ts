@@ -1,9 +1,9 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 
 /** Opens the external pages of payment providers and of the accounting system. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProviderPagesService {
   private readonly alerts = inject(AlertsService);
   private readonly generalUtils = inject(GeneralUtilsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
@@ -40,7 +40,7 @@ const emailPattern =
   /^([^<>()[\]\\.,;:\s@"]+(\.[^<>()[\]\\.,;:\s@"]+)*|"[^"]+")@(\[\d{1,3}(\.\d{1,3}){3}\]|([\p{L}\d-]+\.)+\p{L}{2,})$/u;
 
 /** Manages the cards of members and the clubs' accounts for card payments, and pays by card. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StripeAccountService {
   private readonly wss = inject(WebsocketService);
   private readonly userActions = inject(UserActionService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from '@app/session/data/request-error';
@@ -14,7 +14,7 @@ import { ProviderPagesService } from './provider-pages.service';
 const reservedAccountCodes = ['970', '980'];
 
 /** Connects the club to its accounting system, where the server records what members pay. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class XeroApiService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);

@@ -1,5 +1,5 @@
 import { HttpClient } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ModalService } from '@app/shared/modal.service';
 import type {
   CardBillingDetails,
@@ -22,7 +22,7 @@ export interface CardOutcome {
 }
 
 /** Sends cards and payments directly to the payment provider, so that card numbers never reach Brivel's server. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CardProviderService {
   private readonly http = inject(HttpClient);
   private readonly modals = inject(ModalService);

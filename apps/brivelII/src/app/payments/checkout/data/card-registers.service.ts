@@ -1,10 +1,10 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CardSetup } from '@common/wire/payments/checkout';
 import { StripeService } from './stripe.service';
 
 /** Finds out whether the cards that a member has recently tried to save were accepted. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CardRegistersService {
   private readonly wss = inject(WebsocketService);
   private readonly stripeKeys = inject(StripeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
@@ -52,7 +52,7 @@ const PAYMENT_CHECK_TIMEOUT_MS = 30_000;
 const REFUSAL_TOAST_ID = 'payment-refused';
 
 /** Pays invoices, and makes sure that none is paid twice. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MakePaymentsService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
@@ -32,7 +32,7 @@ const MAX_RETRIES = 10;
 const CONFIRMATION_TIMEOUT_MS = 20_000;
 
 /** Saves cards and pays with them. If the bank requires it, the owner has to confirm the payment. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StripeMkIIService {
   private readonly wss = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { Environment } from '@common/environment';
 
@@ -12,7 +12,7 @@ export interface StripeKeys {
 }
 
 /** Decides for the whole app whether payments are real or only tests. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StripeService {
   /** Whether this is a developer's build on a phone. */
   appIsDebug = inject(PlatformService).isDebug;

@@ -1,4 +1,4 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 export interface TestCard {
   /** What this card is used to test. */
@@ -39,7 +39,7 @@ const cards = [
 ];
 
 /** The payment provider's test cards. Each makes the bank ask in a different way. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TestCardsService {
   readonly cards: readonly TestCard[] = cards;
 

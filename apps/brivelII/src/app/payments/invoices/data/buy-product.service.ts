@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -28,7 +28,7 @@ export interface InvoicedMembership {
 }
 
 /** Buys products for the user or their children, and pays for them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class BuyProductService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -70,7 +70,7 @@ const COUNT_DELAY_MS = 3000;
 const ANSWER_TIMEOUT_MS = 15_000;
 
 /** Reads, creates and changes the invoices of members. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubInvoicesService {
   private readonly requests = inject(MoneyRequestsService);
   private readonly wss = inject(WebsocketService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -20,7 +20,7 @@ interface DonationRequest {
 }
 
 /** Lets a member make a donation to the club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class DonationsService {
   private readonly modals = inject(ModalService);
   private readonly paymentUtils = inject(PaymentUtilsService);

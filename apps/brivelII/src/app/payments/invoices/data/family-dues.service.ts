@@ -1,11 +1,11 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import type { Contact } from '@common/wire/contacts';
 import { MembershipsNeededService } from './memberships-needed.service';
 import { PaymentUtilsService } from './payment-utils.service';
 
 /** Finds out whether members owe anything to their club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FamilyDuesService {
   private readonly addressBook = inject(AddressBookService);
   private readonly membershipsNeeded = inject(MembershipsNeededService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -48,7 +48,7 @@ const manualMethodByType: Partial<Record<NonNullable<Invoice['paymentType']>, Ma
 const firstInstalmentId = (invoice: Invoice) => invoice.firstInstalmentInvoiceId || invoice.stripeInvoiceId;
 
 /** Shows treasurers and coaches a menu with everything that they can do with an invoice. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class InvoiceMenuService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, signal } from '@angular/core';
+import { computed, inject, Service, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -71,7 +71,7 @@ const SHORT_WAIT_MS = 2000;
 const LONG_WAIT_MS = 5000;
 
 /** What treasurers and coaches can do with an invoice. All actions return undefined if the user cancels. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class InvoiceOptionsService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

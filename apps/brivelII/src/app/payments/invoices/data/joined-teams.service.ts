@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService } from '@app/shared/modal.service';
@@ -12,7 +12,7 @@ import { type MembershipOption, optionOfInvoiceLine } from './membership-options
 import { productOfInvoice } from './rates';
 
 /** Finds out which teams a buyer joins with a purchase, because the payment has to name them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class JoinedTeamsService {
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -14,7 +14,7 @@ import { MembershipsTableService } from './memberships-table.service';
 const MAX_REAL_DAYS = 9999;
 
 /** The texts in the table of memberships, for all columns without a special layout. */
-@Injectable()
+@Service({ autoProvided: false })
 export class MembershipCellsService {
   private readonly autoPay = inject(AutoPayService);
   private readonly dates = inject(DateTimeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -23,7 +23,7 @@ import { checkMembership } from './membership-status';
 import { SettlementService } from './settlement.service';
 
 /** Finds out whether members have paid for their membership this season. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MembershipStatusService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ageOf, dependantIdsOf, isDeclined, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -28,7 +28,7 @@ export interface MembershipsNeeded {
 }
 
 /** Finds out who in a family still needs a membership for this season. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MembershipsNeededService {
   private readonly cps = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);

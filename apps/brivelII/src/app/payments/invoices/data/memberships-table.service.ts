@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, resource, signal } from '@angular/core';
+import { computed, inject, resource, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import {
@@ -73,7 +73,7 @@ export function isMembershipKeyword(searchTerm: string): boolean {
 export const NO_PRODUCT = 'No Products';
 
 /** The data of the table of memberships: its rows, filters and selection. The tools beside the table use it, too. */
-@Injectable()
+@Service({ autoProvided: false })
 export class MembershipsTableService {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);

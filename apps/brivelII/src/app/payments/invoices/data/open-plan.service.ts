@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -11,7 +11,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import { ClubInvoicesService } from './club-invoices.service';
 
 /** Cancels the remaining instalments of members who leave the club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OpenPlanService {
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import type { OutstandingFees } from '@common/wire/payments/invoices';
 import type { ClubSeason } from '@common/wire/payments/products';
@@ -17,7 +17,7 @@ export interface OutstandingFeesSummary extends Omit<OutstandingFees, 'paid'> {
 }
 
 /** Calculates for treasurers how much members owe the club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class OutstandingFeesService {
   private readonly clubs = inject(ClubService);
   private readonly cps = inject(ClubProductsService);

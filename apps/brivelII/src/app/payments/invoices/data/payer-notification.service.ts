@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { receivesMessages } from '@app/contacts/data/hears';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -10,7 +10,7 @@ import type { Contact } from '@common/wire/contacts';
 type Person = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'firstName' | 'lastName'>>;
 
 /** Asks the user whether members should be notified of a new invoice, and names those who can't be reached. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PayerNotificationService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable } from '@angular/core';
+import { computed, inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -33,7 +33,7 @@ export interface PageWithColumns {
 }
 
 /** What all tables of members share: the selected sections, the columns and the season. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentCenterService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

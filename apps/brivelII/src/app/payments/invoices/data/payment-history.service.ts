@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -51,7 +51,7 @@ export interface DeferredPayments {
 }
 
 /** Loads a member's past payments, monthly statements and deferred payments. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentHistoryService {
   private readonly account = inject(UserAccountService);
   private readonly autoPay = inject(AutoPayService);

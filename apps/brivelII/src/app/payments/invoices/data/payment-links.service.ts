@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
@@ -15,7 +15,7 @@ import { ClubInvoicesService } from './club-invoices.service';
 import { InvoiceOptionsService } from './invoice-options.service';
 
 /** Emails members a link to pay what they owe. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentLinksService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

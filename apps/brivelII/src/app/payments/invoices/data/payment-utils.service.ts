@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -53,7 +53,7 @@ export type PaymentResult = boolean | 'reload';
 type Buyer = { contactLabelIds: number[] } | { userAccountId: number; contactLabels: ContactLabel[] };
 
 /** Loads the payments of members and the products that they can buy, and starts payments. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PaymentUtilsService {
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);

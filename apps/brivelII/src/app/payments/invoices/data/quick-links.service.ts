@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { activateReports } from '@app/club/club.screens';
 import { usesMatchReports } from '@app/club/data/news';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -21,7 +21,7 @@ import { createRefusal, type Refusal } from './refusals';
 import { TeamPaymentsService } from './team-payments.service';
 
 /** Opens the shortcuts for charging members and reviewing payments. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class QuickLinksService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);

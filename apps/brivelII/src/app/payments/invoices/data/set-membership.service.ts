@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -26,7 +26,7 @@ type Person = Pick<Contact, 'userAccountId' | 'firstName' | 'lastName'> &
   Partial<Pick<Contact, 'addressLabels'>>;
 
 /** Assigns memberships and passes to members, who then have to pay for them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SetMembershipService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { hasBankPayment } from '@common/invoices';
@@ -17,7 +17,7 @@ const AUTO_PAY_TIMEOUT_MS = 5000;
 const MEMBERS_TIMEOUT_MS = 1000;
 
 /** Finds out which invoices nobody has to pay now. Call `loadAutoPayData()` first when checking many invoices. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SettlementService {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -50,7 +50,7 @@ const productTypeOfFilter: Record<Exclude<FeeFilter, 'all'>, number> = {
 export const productTypeOf = ({ invoiceProducts: [product] }: Invoice) => product?.stripeProductTypeId;
 
 /** Loads the payments of a team's members, or of the whole club. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamFeesService {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,4 +1,4 @@
-import { computed, inject, Injectable, linkedSignal, signal } from '@angular/core';
+import { computed, inject, linkedSignal, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -39,7 +39,7 @@ export type FeeFilter = 'all' | 'matchFee' | 'ticket' | 'membership';
 export const WHOLE_CLUB = -1;
 
 /** The data that the pages for team payments share: the user's teams and the selected one. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamPaymentsService {
   private readonly cls = inject(ContactLabelService);
   private readonly navigation = inject(NavController);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ProductType } from '@common/product-type';
 import type { Contact, MembershipCheck } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
@@ -28,7 +28,7 @@ export function withCheckedMembership(contact: Contact, requirements: TeamRequir
 }
 
 /** Finds out which memberships a team requires, and which members have them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class TeamRequirementsService {
   private readonly cps = inject(ClubProductsService);
   private readonly membershipStatus = inject(MembershipStatusService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -15,7 +15,7 @@ import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
 
 /** Handles orders that a member didn't pay at the checkout. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UnpaidOrdersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -57,7 +57,7 @@ const PRICE_TIMEOUT_MS = 5000;
 const seasonErrorKey = 'socketErrors.errorGettingLatestClubSeason';
 
 /** The club's seasons, and the products that it sells in them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubProductsService {
   private readonly requests = inject(MoneyRequestsService);
   private readonly wss = inject(WebsocketService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -21,7 +21,7 @@ export interface MatchFees {
 }
 
 /** Finds the club's match fees, and lets the user choose one. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MatchFeesService {
   private readonly products = inject(ClubProductsService);
   private readonly loader = inject(LoaderService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
@@ -16,7 +16,7 @@ export const LONG_CACHE_MS = MINUTE_MS;
 /**
  * Sends the requests about the club's money. It shares answers between screens, and shows a message if a request fails.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class MoneyRequestsService {
   private readonly toasts = inject(ToastService);
   private readonly wss = inject(WebsocketService);

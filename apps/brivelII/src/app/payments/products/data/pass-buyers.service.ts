@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -17,7 +17,7 @@ export interface PassBuyers {
 }
 
 /** Finds out who in the user's family has a pass, and who can still get it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PassBuyersService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);

@@ -1,10 +1,10 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { BehaviorSubject } from 'rxjs';
 
 /** Tells the calendar when the user has bought a pass, because the pass includes events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PassProductUpdateService {
   /** The time of the last purchase, or 0 if there was none. */
   readonly passProductPurchase = new BehaviorSubject(0);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -18,7 +18,7 @@ export interface PassOptions {
 }
 
 /** Shows passes. A pass is one product that includes several events. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PassService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);

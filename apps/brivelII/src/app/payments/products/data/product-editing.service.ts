@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -48,7 +48,7 @@ export interface ProductSetup {
 export const isProductId = (idOrType: string): boolean => /^\d+$/.test(idOrType);
 
 /** Loads, saves and deletes products for the two editors. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProductEditingService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);

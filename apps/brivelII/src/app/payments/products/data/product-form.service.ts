@@ -1,4 +1,4 @@
-import { inject, Injectable, signal } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import {
   type AbstractControl,
   FormControl,
@@ -23,7 +23,7 @@ export type PaymentForm = ReturnType<ProductFormService['configureOneoffPaymentF
 export type DetailsForm = ReturnType<ProductFormService['configureMembershipForm']>;
 
 /** Holds the product while the pages of its editor change it. Only the editor saves it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProductFormService {
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -6,7 +6,7 @@ import type { Reply } from '@common/wire/wire';
 import { toastOnMoneyError } from './told-as';
 
 /** Loads groups of products, which members see as one product. `folded-products.ts` puts products into their groups. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProductGroupService {
   private readonly wss = inject(WebsocketService);
   private readonly toasts = inject(ToastService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import type { Product } from '@common/wire/payments/products';
@@ -8,7 +8,7 @@ import { PassService } from './pass.service';
 import type { ProductKey } from './product-kinds';
 
 /** Shows treasurers a product as members see it. It can't be bought there. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProductPreviewService {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
@@ -10,7 +10,7 @@ import type { ClubRecord } from '@common/wire/session';
 const EVENT_TYPE_FOR_ALL_TEAMS = 'Social';
 
 /** Chooses and names the teams of a product: those that can buy it, and those that a buyer joins. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ProductTeamsService {
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly account = inject(UserAccountService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -21,7 +21,7 @@ import { SeasonSettingsService } from './season-settings.service';
 export type SeasonMenuResult = ClubSeason | 'products' | 'archived' | undefined;
 
 /** The menu of a season, for example to copy its products or to archive it. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SeasonMenuService {
   private readonly alerts = inject(AlertsService);
   private readonly cps = inject(ClubProductsService);

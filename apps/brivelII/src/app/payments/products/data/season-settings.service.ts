@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { seasonArchive } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -11,7 +11,7 @@ import { seasonEditor, seasonOptIn } from '../products.screens';
 import { ClubProductsService } from './club-products.service';
 
 /** Opens the modals in which administrators edit and archive seasons, and ask members whether they will stay. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SeasonSettingsService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

@@ -1,4 +1,4 @@
-import { DestroyRef, inject, Injectable, Injector } from '@angular/core';
+import { DestroyRef, inject, Injector, Service } from '@angular/core';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -66,7 +66,7 @@ interface PendingCall {
  * signs out before the answer, the call fails with a `RequestError`. So the code after an `await` never runs for the
  * wrong club.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class StoreWorkerAdapterService {
   private readonly masterLoaded = new BehaviorSubject(false);
   private readonly clubLoaded = new BehaviorSubject(false);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import {
   type BackgroundUpload,
@@ -58,7 +58,7 @@ export interface PendingFile extends PickedFile, PendingAttachment {
 }
 
 /** Manages all files that people attach to messages, posts and folders, and uploads them. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class AttachmentPickerService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);

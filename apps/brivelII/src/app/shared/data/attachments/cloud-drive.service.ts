@@ -1,5 +1,5 @@
 import { HttpClient, HttpErrorResponse } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { waitForProviderReply } from '@app/platform/data/provider-sign-in.service';
 import { UserFacingError } from '@app/platform/data/user-facing-error';
@@ -9,7 +9,7 @@ import type { DriveFile } from '@common/wire/cloud-drive';
 import { firstValueFrom, map, type Observable } from 'rxjs';
 
 /** Loads files from a person's cloud drive. The requests go through a separate server, the companion. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CloudDriveService {
   private readonly http = inject(HttpClient);
   private readonly language = inject(LanguageService);

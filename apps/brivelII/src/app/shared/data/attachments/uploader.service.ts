@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { FolderAttachment, SetUpResult } from '@common/wire/attachments';
@@ -39,7 +39,7 @@ export interface SendData {
 const MAX_LOCAL_ID = 214_748_364;
 
 /** Asks the server to create, save and convert the records of uploaded files. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class UploaderService {
   private readonly language = inject(LanguageService);
   private readonly wss = inject(WebsocketService);

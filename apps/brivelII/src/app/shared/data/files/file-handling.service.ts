@@ -1,8 +1,8 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { DeviceFilesService, toBase64, type Folder } from '@app/platform/data/device-files.service';
 
 /** Reads and writes single files on the device. By default, they are in the cache, which the device may empty. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FileHandlingService {
   private readonly files = inject(DeviceFilesService);
 

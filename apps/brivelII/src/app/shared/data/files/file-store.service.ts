@@ -1,4 +1,4 @@
-import { inject, Injectable, type Signal } from '@angular/core';
+import { inject, Service, type Signal } from '@angular/core';
 import { DataDirectoryService } from '@app/platform/data/data-directory.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { FilesService } from '@app/platform/data/files.service';
@@ -45,7 +45,7 @@ interface Download {
  * Stores copies of the pictures in the app, so that they appear immediately the next time, even without a network. It
  * also stores files that people can open.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class FileStoreService {
   private readonly directory = inject(DataDirectoryService);
   private readonly files = inject(DeviceFilesService);

@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MINUTE_MS } from '@common/time';
 import { repairEncoding } from './mended-text';
@@ -17,7 +17,7 @@ export const spreadsheetTypes = '.xlsx,.csv';
 const MAX_FILE_BYTES = 50_000_000;
 
 /** Reads spreadsheets from other programs. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class SpreadsheetsService {
   private readonly toasts = inject(ToastService);
 

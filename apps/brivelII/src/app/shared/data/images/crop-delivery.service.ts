@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { toBase64 } from '@app/platform/data/device-files.service';
 import { HttpService } from '@app/platform/data/http.service';
@@ -85,7 +85,7 @@ export const startsFullyVisible = (whose: ImagePurpose): boolean =>
   whose === 'qsiteSponsorLogo' || whose === 'logo';
 
 /** Uploads cropped pictures. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CropDeliveryService {
   private readonly alerts = inject(AlertsService);
   private readonly images = inject(ImageCompressionService);

@@ -1,4 +1,4 @@
-import { ElementRef, inject, Injectable } from '@angular/core';
+import { ElementRef, inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -12,7 +12,7 @@ import type { CropResult, ImagePurpose, Orientation } from './crop-delivery.serv
 export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: ArrayLike<File> };
 
 /** Lets people choose, crop and upload a picture. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class CropperService {
   private readonly alerts = inject(AlertsService);
   private readonly camera = inject(CameraService);

@@ -1,8 +1,8 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 import { compress, type CompressionRequest } from './compress';
 
 /** Compresses pictures in a worker, so that the page stays responsive. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ImageCompressionService {
   /** Returns undefined if the browser can't read the picture. */
   async compress(request: CompressionRequest): Promise<Blob | undefined> {

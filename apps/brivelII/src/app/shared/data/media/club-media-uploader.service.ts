@@ -1,4 +1,4 @@
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { NetworkService } from '@app/platform/data/network.service';
@@ -34,7 +34,7 @@ interface StoredUpload {
  * Stores uploads and their files on the device until they are in the library. So they can continue after a restart or
  * when the network is back.
  */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubMediaUploaderService {
   private readonly files = inject(DeviceFilesService);
   private readonly store = inject(StoreWorkerAdapterService);

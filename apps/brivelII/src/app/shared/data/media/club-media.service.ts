@@ -1,4 +1,4 @@
-import { inject, Injectable, Injector, signal } from '@angular/core';
+import { inject, Injector, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { HttpService } from '@app/platform/data/http.service';
@@ -30,7 +30,7 @@ const PROCESSING_CHECK_INTERVAL_MS = 15_000;
 const REPAIR_LOADER_TIMEOUT_MS = 5000;
 
 /** The club's media library with its photos and videos. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ClubMediaService extends MediaUploads {
   private readonly rights = inject(RightsService).rights;
   private readonly http = inject(HttpService);

@@ -1,7 +1,7 @@
-import { Injectable } from '@angular/core';
+import { Service } from '@angular/core';
 
 /** Makes sure that only one video plays at a time. */
-@Injectable({ providedIn: 'root' })
+@Service()
 export class PlayPauseService {
   private lastPlaying?: HTMLVideoElement;
 

@@ -1,5 +1,5 @@
 import { HttpClient } from '@angular/common/http';
-import { inject, Injectable } from '@angular/core';
+import { inject, Service } from '@angular/core';
 import { Environment } from '@common/environment';
 import { MINUTE_MS } from '@common/time';
 import { firstValueFrom } from 'rxjs';
@@ -35,7 +35,7 @@ export const videoFormats = [
 /** The number of minutes for which a video's address is valid. */
 const URL_LIFETIME_MINUTES = 60;
 
-@Injectable({ providedIn: 'root' })
+@Service()
 export class ReelsService {
   private readonly http = inject(HttpClient);
   private readonly host = Environment.appName === 'brivel' ? Environment.webHost : Environment.makerHost;
