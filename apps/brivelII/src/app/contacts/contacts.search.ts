@@ -21,6 +21,7 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      overcharged, charged too much, bill is too high, me han cobrado de más,
       treasurer, secretary, chairman, president, committee, administrators, who is in charge,
       who can help me, contact the club, ask the club, wrong bill, wrong invoice, complaint, offer help,
       volunteer, question about my payment, responsible person, contact person, chair, chairwoman,

@@ -24,6 +24,8 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      double booked, two matches at once, dos partidos a la vez,
+      permission slip, consent form for a trip, rota, tea hut, tuck shop, tea bar, cantina, autorización para la excursión,
       availability, can’t play, can’t come, not coming on Saturday, I am ill, my child is sick,
       say no to training, sign up for a match, confirm attendance, reply to an invitation,
       answer for both children, rsvp, late for training, drop out, help at the snack stand,
@@ -133,6 +135,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      short a player, one player short, not enough players, need a substitute, me falta un jugador,
       lineup, line-up, starting eleven, squad, team sheet, select players, choose 14 players,
       tell players who isn’t playing, substitute, player dropped out, find another player, replacement,
       borrow a player from another team, positions, team selection, announce the team, publish the team,

@@ -54,6 +54,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      who can see my kids, who sees my child’s details, quién ve los datos de mis hijos,
       separated, divorce, ex husband, ex-wife, new partner should see nothing, remove a guardian,
       remove a parent, custody, ex-husband access, ex-partner, remove the father, remove the mother,
       take away access, new boyfriend, new girlfriend, hide from my ex, revoke access,
@@ -69,6 +70,7 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      no pictures online, keep photos off the internet, don’t post my child, no fotos en internet,
       photos of my child, no photos, photo permission, publish pictures, image rights, consent, privacy,
       withdraw consent, forbid photos, don’t publish my child, don’t publish pictures, no pictures,
       picture rights, photo rights, photo consent, child must not be in photos,
@@ -132,6 +134,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      substitute coach, stand-in coach, somebody covers for me, admin for one section, admin for juniors, entrenador sustituto, suplente del entrenador, relevo,
       assistant coach, new coach, team manager, somebody else runs the team,
       on holiday and leave the team to somebody, hand over the team, head of juniors, section manager,
       captain, share the work, deputy, second coach, responsible for a section, responsible for juniors,

@@ -109,6 +109,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      rollover, roll the teams over,
       new season, next season, end the season, close the season, archive season, who is staying, opt in,
       renew, new year, start of the season, change of season, pasar de temporada, begin the season,
       prepare next season, year end, roll over, end of the year, season change, old season,

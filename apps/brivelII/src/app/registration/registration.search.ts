@@ -21,6 +21,7 @@ export default [
     icon: 'keypad-outline',
     opens: { appPath: '/teamCode' },
     words: `
+      rejoin, come back to the club, volver al club,
       team code, join another team, i have a code, enter the code, link has expired, invitation code,
       join a group, join a team, second team, code from my coach, enter invitation,
       código de equipo, unirme a otro equipo, tengo un código, enlace caducado, entrar en un grupo,

@@ -54,6 +54,7 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      desapuntarme,
       quit the club, cancel my membership, resign, delete my account, end my membership, remove me,
       come back later, stop being a member, delete my data, unsubscribe from the club, end membership,
       unregister, deregister, exit club, cancel account, terminate, cancellation, stop my membership,

@@ -25,6 +25,7 @@ export default [
     needs: ['isTeamManager'],
     isHelp: true,
     words: `
+      who keeps missing training, missed sessions, who never comes, who skips training, quién falta más,
       who has trained least, who often misses training, attendance statistics,
       attendance over the season, absences, how often did they come, training record, participation,
       training participation, attendance report, who comes regularly, who was absent most,

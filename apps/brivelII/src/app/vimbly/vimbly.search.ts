@@ -8,6 +8,7 @@ export default [
     icon: 'images-outline',
     tool: 'vimbly',
     words: `
+      starting eleven for insta,
       picture for social media, instagram post, make a poster, line-up picture, lineup graphic,
       share the result, facebook, flyer, video of the match, instagram, social media, facebook post,
       match poster, make a picture, picture with the line-up, reel, story, post the result,

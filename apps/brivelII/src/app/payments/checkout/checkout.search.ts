@@ -76,6 +76,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      plus one, bring a friend to the ball, acompañante,
       tickets for the ball, dinner, summer camp, social event, ticket for a friend, ticket for a guest,
       book a place, sign up for a trip, christmas party, buy entry, buy tickets, ticket, weekend trip,
       tournament trip, pay for a trip, trip deposit, book for the party, friend wants to come,

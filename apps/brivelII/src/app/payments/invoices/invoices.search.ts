@@ -80,6 +80,7 @@ export default [
     opens: { funcName: 'quickLinks' },
     needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
     words: `
+      whip round, a fiver from everybody, a tenner each, chip in, hacer un bote, bote del equipo,
       charge players, collect money, match fee, ask the team for £5 each, request a payment,
       invoice a member, send a bill, money for new balls, collect subs, charge those who played,
       assign a membership, request money, money request, new invoice, create an invoice,

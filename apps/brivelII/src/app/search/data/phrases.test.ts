@@ -30,6 +30,9 @@ import type { PageRecord } from './search-pages';
  */
 const phrases = {
   administrator: `
+    season: rollover
+    makeCoach: give someone admin for juniors
+    deleteMember: kick someone out
     appDesign: change club colours; upload our crest; cambiar el escudo del club; logo of the club
     appDesign: change the logo; app colors; cambiar colores
     makeCoach: make someone coach of the under 12s; let the trainer look after his own team
@@ -118,6 +121,7 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    chargePlayers: whip round; collect a fiver off the ladies
     paymentReports: income this month; how much money came in; ingresos del mes; list for the accountant
     paymentReports: vat report; which payout belongs to which payments; find a payment from last season
     paymentReports: monthly report; total revenue; export for bookkeeping; bank transfers from stripe
@@ -161,6 +165,9 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    attendanceReport: who keeps missing sessions
+    makeCoach: sustituto entrenador
+    pickTeam: short a player
     calendar or whoComes: who is coming tonight; who hasn’t answered; who can play on saturday; availability
     calendar or whoComes: list for tonight; how many players do i have; cuántos vienen hoy
     pickTeam: pick the team; choose the lineup; hacer la convocatoria; select 14 players
@@ -234,6 +241,10 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    whoRunsClub: overcharged
+    leaveClub: desapuntarme
+    joinWithCode: rejoin
+    buyTicket: plus one
     calendar: when is training; next match; cuándo entrenamos; training times; schedule; what time is the game
     calendar: when do we play; horario de entrenamiento; first training; when’s the next training
     calendar: primer entrenamiento
@@ -313,6 +324,9 @@ const phrases = {
     joinWithCode or teams: join another team; apuntarme a otro equipo
   `,
   parent: `
+    answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
+    photoConsent: no pictures online
+    removeGuardian: who can see my kids
     addFamily: register both children; add my daughter; apuntar a mi hijo; add the other parent
     addFamily: my husband wants to see everything; add second child; register kids; my wife needs access
     addFamily: partner access; dar de alta a mi hijo; invite dad; register two children; second parent access

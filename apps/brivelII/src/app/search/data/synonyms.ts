@@ -7,7 +7,7 @@
  */
 export const synonyms = `
 cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
-training, trainings, practice, practise, training session, drill session, entrenamiento, entrenamientos, entreno, entrenos, entrenar
+training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos
 calendar, diary, schedule, timetable, calendario, agenda, horario
@@ -30,7 +30,7 @@ grandmother, grandfather, grandma, grandpa, gran, granny, nan, grandparent, gran
 separated, divorce, divorced, separation, ex, custody, separados, divorcio, divorciados, custodia
 coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable
 team, teams, equipo, equipos, plantilla
-squad, squads, lineup, line up, starting eleven, starting 11, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria
+squad, squads, lineup, line up, starting eleven, starting 11, starting xi, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria
 pick, choose, select, selection, elegir, escoger, seleccionar, convocar
 group, groups, grupo, grupos
 section, sections, department, division, sección, secciones
@@ -58,8 +58,8 @@ goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
 statistics, statistic, stats, numbers, figures, estadística, estadísticas, números
 photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
 video, videos, film, vídeo, vídeos
-injury, injuries, injured, hurt, lesión, lesiones, lesionado, lesionada
-ill, sick, unwell, illness, enfermo, enferma, malo, mala, enfermedad
+injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada
+ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad
 holiday, holidays, vacation, vacations, vacaciones
 away game, away match, away ground, partido fuera, campo contrario
 medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
@@ -97,7 +97,7 @@ administrator, administrators, admin, admins, administrador, administradora, adm
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
-leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, dar de baja, baja, salirme
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme
 block, blocking, bloquear
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
@@ -144,6 +144,8 @@ appoint, nombrar
 amount, importe
 country, país
 end, fin, final
+rota, rotas, shift, shifts, turno, turnos
+instagram, insta, facebook, tiktok, social media, redes sociales
 due
 set
 log
@@ -155,7 +157,7 @@ mal
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
-export const fillWords = 'me my it them him her the a an our your his el la los las mi mis';
+export const fillWords = 'me my it someone somebody them him her the a an our your his el la los las mi mis';
 
 /** Words that say nothing about what somebody is looking for. */
 export const commonWords = `
