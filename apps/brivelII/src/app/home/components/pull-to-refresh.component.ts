@@ -16,6 +16,8 @@ import { TranslatePipe } from '@ngx-translate/core';
       />
     </ion-refresher>
   `,
+  // The refresher has to lie behind the whole page, and not within this element.
+  styles: ':host { display: contents; }',
 })
 export class PullToRefreshComponent {
   readonly pulled = output<RefresherCustomEvent>();
