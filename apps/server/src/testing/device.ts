@@ -2,6 +2,8 @@ import { provideHttpClient } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { AREA_SLOTS } from '@app/area-slots';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+// A test with a fake clock can't wait until the app loads this by itself.
+import '@app/platform/data/overlay-controllers';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
