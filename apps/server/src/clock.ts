@@ -1,7 +1,8 @@
 import { HOUR_MS } from '@common/time';
+import { areaState } from './area-state';
 import { areas } from './areas';
 import { runInBackground } from './background';
-import { areaState, type World } from './world';
+import type { World } from './world';
 
 /** Starts the regular work of all areas when it is due, such as reminding members of an event. */
 class Clock {

@@ -3,11 +3,12 @@ import { DAY_MS } from '@common/time';
 import type { MailStops } from '@common/wire/manage-club';
 import type { ClubRecord } from '@common/wire/session';
 import { DateTime } from 'luxon';
+import { areaState } from './area-state';
 import { directoryOf } from './contacts/state';
 import { type NotificationContent, notificationsOf } from './newsfeed/notifications';
 import { mayNeedGuardian } from './sign-up/accounts';
 import { sponsorsForEmails } from './website/mail-sponsors';
-import { type Account, areaState, type Member, type World } from './world';
+import type { Account, Member, World } from './world';
 
 export type Language = ReturnType<typeof websiteLanguage>;
 
@@ -317,6 +318,7 @@ export function sendLetterToAddress<Values extends object>(
 
 /** How many letters one sender may send to the same address in a day. */
 const MAX_LETTERS_OF_SENDER = 200;
+
 /** How many letters a stranger may receive in a day from all clubs together. */
 const MAX_LETTERS_TO_STRANGER = 5;
 

@@ -203,12 +203,14 @@ export interface WorldOptions {
 
 const SHORT_CODE_DIGITS = 5;
 const MAX_WRONG_TRIES = 5;
+
 /**
  * The number of digits of a long code. After many wrong tries, the next code is long. Nobody can guess it, so it allows
  * many more tries, and strangers can’t lock a member out by entering wrong codes.
  */
 const LONG_CODE_DIGITS = 8;
 const MAX_WRONG_TRIES_OF_LONG_CODE = 5000;
+
 /** How many codes an address can get in an hour without waiting. After that, it gets one a minute. */
 const CODES_WITHOUT_WAITING = 5;
 const MAX_WRONG_TRIES_PER_HOUR = 20;
@@ -845,31 +847,4 @@ export interface OutgoingPush {
   qrId?: string;
   /** The connection that caused the push. It gets no push, because it has the reply. */
   originConnection?: unknown;
-}
-
-const statesOfWorlds = new WeakMap<World, unknown[]>();
-/** The data of all areas that have been used so far, for tests that look into all of it. */
-export const statesOf = (world: World): readonly unknown[] => statesOfWorlds.get(world) ?? [];
-
-/**
- * Creates a function that returns an area’s data in a world. The data, with its demo records, is created when it is first
- * needed, so that an area can use the data of another.
- *
- *     export const eventsOf = areaState((world) => demoEvents(world));
- *     // in a handler, of any area
- *     eventsOf(world).get(eventFixtureId)
- */
-export function areaState<State>(createState: (world: World) => State): (world: World) => State {
-  const states = new WeakMap<World, State>();
-  const worldsInCreation = new WeakSet<World>();
-  return (world) => {
-    if (states.has(world)) return states.get(world) as State;
-
-    if (worldsInCreation.has(world)) throw new Error('Two areas wait for the demo data of each other');
-    worldsInCreation.add(world);
-    const state = createState(world);
-    states.set(world, state);
-    statesOfWorlds.set(world, [...statesOf(world), state]);
-    return state;
-  };
 }

@@ -1,4 +1,4 @@
-import { areaState } from '../world';
+import { areaState } from '../area-state';
 import { Chats } from './chats';
 import { seedChats } from './demo';
 

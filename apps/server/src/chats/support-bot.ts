@@ -5,10 +5,11 @@ import type {
   BotRichResponse,
   ChatsMethods,
 } from '@common/wire/chats';
+import { areaState } from '../area-state';
 import { runInBackground } from '../background';
 import { support } from '../demo/clubs';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import type { ChatAccess } from './access';
 import { findMember } from './chats';
 

@@ -3,6 +3,7 @@ import { labelsById } from '@common/members';
 import type { CheckInData, CheckInLocationData, CheckInReportRow, VenueEvent } from '@common/wire/check-in';
 import type { EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
+import { areaState } from '../area-state';
 import { labelsOf } from '../contacts/records';
 import {
   eventManagerIdsOf,
@@ -14,7 +15,7 @@ import {
 import { refuseUnless, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { stringOrEmpty } from '../values';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { demoCheckIns } from './demo';
 
 /** The id in check-ins of people who aren’t members of the club. */

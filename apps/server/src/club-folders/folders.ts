@@ -1,5 +1,6 @@
 import type { CustomPractice, FolderContents, SessionEntity, SessionFolder } from '@common/wire/club-folders';
-import { areaState, type World } from '../world';
+import { areaState } from '../area-state';
+import type { World } from '../world';
 import { seedFolders } from './demo';
 
 export interface StoredFolder extends SessionFolder {

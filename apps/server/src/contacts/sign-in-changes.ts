@@ -4,6 +4,7 @@ import { DAY_MS } from '@common/time';
 import type { ContactsMethods } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { allow, FileResponse, type Handlers, type Paths, refuseUnless, type Session } from '../handlers';
 import { type Language, safeName, sendLetterToAddress } from '../letters';
 import { createExternalFormPage } from '../payments/checkout/outside-page';
@@ -19,7 +20,7 @@ import {
   rememberConfirmedInvitations,
   removePassword,
 } from '../sign-up/accounts';
-import { type Account, areaState, type World } from '../world';
+import type { Account, World } from '../world';
 import { confirmPages, signInChangeTexts, signInLetters, type VisibleSignInChange } from './letters';
 
 // In this file, an “address” is an email address or a phone number with which somebody signs in.

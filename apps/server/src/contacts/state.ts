@@ -10,11 +10,12 @@ import type {
   ContactAddress,
   ContactLabel,
 } from '@common/wire/contacts';
+import { areaState } from '../area-state';
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
 import { createDemoSeasons } from '../payments/products/seasons';
 import { mayNeedGuardian } from '../sign-up/accounts';
-import { type Account, areaState, type Member, type Team, type World } from '../world';
+import { type Account, type Member, type Team, type World } from '../world';
 
 /** What the server stores about the people and teams of all clubs, in addition to who is on which team. */
 export interface Directory {

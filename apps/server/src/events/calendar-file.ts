@@ -2,8 +2,9 @@ import { eventEnd, eventStart, isCancelled, isExistingEvent } from '@common/even
 import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { FileResponse, refuseUnless, type Paths, type Session } from '../handlers';
-import { areaState, type StoredClub, type World } from '../world';
+import type { StoredClub, World } from '../world';
 import { eventsOf, type StoredEvent } from './state';
 
 const CALENDARS_FOLDER = '/brivel/calendars/';

@@ -1,6 +1,7 @@
 import { HOUR_MS } from '@common/time';
+import { areaState } from '../area-state';
 import { Dice } from '../demo/tools';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { createDemoScorecard, emptyScorecard, type Side } from './scorecards';
 
 /** A match on the website of its league. Its details may differ from those in the club’s calendar. */

@@ -1,7 +1,7 @@
 import type { EventsMethods } from '@common/wire/events';
 import { DateTime } from 'luxon';
+import { areaState } from '../area-state';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
-import { areaState } from '../world';
 import { createLeague, type LeagueMatch } from './leagues';
 import { publishMatch } from './platform-matches';
 import type { Side } from './scorecards';

@@ -3,6 +3,7 @@ import { labelsById, managesAnyLabel } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { EventUser } from '@common/wire/events';
 import type { NotificationEvent } from '@common/wire/newsfeed';
+import { areaState } from '../area-state';
 import { runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
@@ -16,7 +17,7 @@ import {
 } from '../letters';
 import { contentAboutEvent } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
-import { areaState, type TeamRole } from '../world';
+import type { TeamRole } from '../world';
 import {
   cancelledPrefix,
   changedSeveral,

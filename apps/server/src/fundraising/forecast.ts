@@ -1,9 +1,10 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { isMailAddress } from '@common/mail-address';
+import { areaState } from '../area-state';
 import { parseMultipartForm } from '../form-parts';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetterToAddress, type LetterTemplate } from '../letters';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { externalPage } from './outside-page';
 
 const MAX_FORECAST_BYTES = 2_000_000;

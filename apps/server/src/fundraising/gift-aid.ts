@@ -4,12 +4,13 @@ import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { FundraisingMethods, GiftAidDonor } from '@common/wire/fundraising';
 
+import { areaState } from '../area-state';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { type LetterTemplate, LocaleFormatter, sendLetter } from '../letters';
 import { ledgerOf, type StoredInvoice } from '../payments/invoices/ledger';
 import { openInvoiceToPay } from '../payments/record-access';
 import { matchesId } from '../record-access';
-import { areaState, type StoredClub, type World } from '../world';
+import type { StoredClub, World } from '../world';
 import { memberIdsWithRight } from './member-ids-with-right';
 
 type GiftAidMethod =

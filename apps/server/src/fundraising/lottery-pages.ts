@@ -1,8 +1,9 @@
 import { isMailAddress } from '@common/mail-address';
 import { websiteLanguage } from '@common/site-pages';
+import { areaState } from '../area-state';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { safeName, sendLetter, sendLetterToAddress, type LetterTemplate } from '../letters';
-import { areaState, type StoredClub, type World } from '../world';
+import type { StoredClub, World } from '../world';
 import { memberIdsWithRight } from './member-ids-with-right';
 import { externalPage } from './outside-page';
 

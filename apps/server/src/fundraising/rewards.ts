@@ -1,7 +1,8 @@
 import { DAY_MS } from '@common/time';
 import type { RewardConversion, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
+import { areaState } from '../area-state';
 import { daysFromToday, Dice } from '../demo/tools';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 /** The people who shop online for their club, and what they have bought. */
 export const rewardsUsersOf = areaState((world) => {

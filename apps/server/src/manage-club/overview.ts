@@ -2,9 +2,10 @@ import { chargedAmount, isPaymentReceived } from '@common/invoices';
 import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
 import type { ClubOverview, ProductNews } from '@common/wire/manage-club';
+import { areaState } from '../area-state';
 import { daysFromToday } from '../demo/tools';
 import { ledgerOf } from '../payments/invoices/ledger';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 const OVERVIEW_DAYS = 90;
 

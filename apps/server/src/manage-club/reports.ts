@@ -7,11 +7,12 @@ import type {
   ManageClubMethods,
 } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { daysFromToday, Dice } from '../demo/tools';
 import { type Handlers, refuseUnless, type Session } from '../handlers';
 import { LocaleFormatter } from '../letters';
 import { matchesId } from '../record-access';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { escapeHtml, lettersOf, shortenEmail, type StoredLetter } from './timeline';
 
 interface Bulletin {
@@ -26,6 +27,7 @@ interface Bulletin {
 
 const PAGE_SIZE = 50;
 const MAX_RECIPIENT_NAMES = 3;
+
 /** After this time, the report about an email is made from the log of deliveries. */
 const COUNTED_PERIOD_MS = 14 * DAY_MS;
 const subjects = ['This week’s matches', 'Training in the holidays', 'Volunteers for Saturday', 'Club news'];

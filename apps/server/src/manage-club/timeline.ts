@@ -4,13 +4,14 @@ import type { ServerOnly } from '@common/visibility';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { daysFromToday, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
 import { hasOpenedClub } from '../letters';
 import { mayNeedGuardian } from '../sign-up/accounts';
-import { areaState, type Member, type World } from '../world';
+import type { Member, World } from '../world';
 
 interface DemoEmail {
   forwardedEmailId: number;

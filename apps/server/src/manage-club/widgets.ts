@@ -1,5 +1,5 @@
+import { areaState } from '../area-state';
 import { refuseUnless, type Session } from '../handlers';
-import { areaState } from '../world';
 
 /** The website that shows each club’s calendar, and the key for it. */
 const calendarKeysOf = areaState((world) => {

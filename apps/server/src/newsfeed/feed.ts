@@ -1,10 +1,11 @@
 import type { ServerOnly } from '@common/visibility';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
+import { areaState } from '../area-state';
 import { chatsOf } from '../chats/state';
 import type { Session } from '../handlers';
 import { canReach, hasBlocked, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
 import { defineRecordAccess } from '../record-access';
-import { areaState, type Member, type World } from '../world';
+import type { Member, World } from '../world';
 import { demoFeed } from './demo-feed';
 
 export interface FeedEntry {

@@ -2,10 +2,11 @@ import { fullName } from '@common/members';
 import type { RestartWarning } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { Notification, NotificationEvent, NotificationPerson } from '@common/wire/newsfeed';
+import { areaState } from '../area-state';
 import type { Session, UntrustedId } from '../handlers';
 import { matchesId } from '../record-access';
 import { isInvitedPerson } from '../sign-up/accounts';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { DemoNotificationWriter } from './demo-notifications';
 
 export type NotificationContent = Partial<Notification> & Pick<Notification, 'contentType'>;

@@ -1,6 +1,7 @@
 import type { NewsfeedMethods, PushToken } from '@common/wire/newsfeed';
+import { areaState } from '../area-state';
 import { allow, type Handlers } from '../handlers';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 interface StoredToken extends PushToken {
   userId: number;

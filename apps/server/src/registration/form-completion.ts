@@ -1,5 +1,6 @@
+import { areaState } from '../area-state';
 import { daysFromToday } from '../demo/tools';
-import { areaState, type Member, type World } from '../world';
+import type { Member, World } from '../world';
 
 /** When each member last answered all questions of the club, by address id. -1 means that they have to do it again. */
 export const formCompletionTimesOf = areaState(() => new Map<number, number>());

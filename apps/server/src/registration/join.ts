@@ -10,6 +10,7 @@ import type {
   RegistrationSaveResult,
   TeamRegistrationData,
 } from '@common/wire/registration';
+import { areaState } from '../area-state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { type PathRequest, type Paths, Redirect, refuseUnless, StatusRefusal } from '../handlers';
 import type { Language } from '../letters';
@@ -17,7 +18,7 @@ import { invitationTexts } from '../members-center/letters';
 import { parseForm } from '../shapes';
 import { hasConfirmedOwner } from '../sign-up/accounts';
 import { toFoundClub } from '../sign-up/clubs';
-import { type Account, areaState, type Member, type StoredClub, type Team, type World } from '../world';
+import { type Account, type Member, type StoredClub, type Team, type World } from '../world';
 import { FamilyAccounts } from './family-accounts';
 import { currentGroupId, findOpenGroups } from './open-groups';
 import { questionsOfClub } from './questions';

@@ -15,6 +15,7 @@ import type {
   RegistrationAnswer,
   RegistrationOption,
 } from '@common/wire/registration';
+import { areaState } from '../area-state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { createDemoAddress, directoryOf } from '../contacts/state';
 import { reportHiddenMember } from '../contacts/stored-address';
@@ -22,7 +23,7 @@ import { daysFromToday, Dice } from '../demo/tools';
 import type { Session, UntrustedId } from '../handlers';
 import type { Language } from '../letters';
 import { matchesId } from '../record-access';
-import { areaState, type Member, type StoredClub, type World } from '../world';
+import type { Member, StoredClub, World } from '../world';
 import { formCompletedAt, formCompletionTimesOf, isDemoPersonWithoutAnswers } from './form-completion';
 
 interface QuestionsAndAnswers {

@@ -9,6 +9,7 @@ import type { AttachmentMethods, FileSetUp, FolderAttachment, SetUpResult } from
 import type { Attachment } from '@common/wire/chats';
 import type { CustomPractice, SessionEntity } from '@common/wire/club-folders';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { foldersOf } from '../club-folders/folders';
 import { FolderAccess } from '../club-folders/record-access';
 import {
@@ -21,7 +22,7 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { matchesId } from '../record-access';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { posterPath, storageOf } from './storage';
 
 /** A file that somebody is about to upload, for example as an attachment of a chat message. */

@@ -1,9 +1,10 @@
 import type { DriveFile } from '@common/wire/cloud-drive';
 import sharp from 'sharp';
+import { areaState } from '../area-state';
 import { drawScene } from '../demo/scenes';
 import { FileResponse, refuseUnless, type Paths } from '../handlers';
 import { createExternalServicePage } from '../outbox/outside-frame';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 const demoPicture = (name: string, seed: number) => ({
   name,
@@ -13,6 +14,7 @@ const demoPicture = (name: string, seed: number) => ({
     return sharp(Buffer.from(svg)).jpeg().toBuffer();
   },
 });
+
 /** The files in the cloud drive. They are the same for everybody. */
 const driveFiles = [
   demoPicture('Cup final.jpg', 3),

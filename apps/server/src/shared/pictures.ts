@@ -1,5 +1,6 @@
 import { cleanFileName } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { storeLabel } from '../contacts/labels';
 import { storePersonalDetails } from '../contacts/profiles';
 import { canManageTeamMembers } from '../contacts/record-access';
@@ -11,7 +12,7 @@ import { allowUpload, refuseUnless, type PathRequest, type Paths } from '../hand
 import { isInvitedPerson } from '../sign-up/accounts';
 import { postsOf } from '../vimbly/posts';
 import { canUploadFiles } from '../website/rights';
-import { areaState, type Member, type World } from '../world';
+import type { Member, World } from '../world';
 import { canManageMediaOfClub } from './media';
 import { parseCroppedPicture, storageOf } from './storage';
 

@@ -8,8 +8,9 @@ import {
 } from '@common/uploads';
 import { randomUUID } from 'node:crypto';
 import sharp from 'sharp';
+import { areaState } from '../area-state';
 import { allowUpload, FileResponse, refuseUnless, StatusRefusal, type Paths } from '../handlers';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 interface Upload {
   path: string;

@@ -2,8 +2,9 @@ import { ageOf, isAdult } from '@common/members';
 import type { Mobile } from '@common/wire/session';
 import type { CodeProof, UserCheck } from '@common/wire/sign-up';
 import { randomBytes, scryptSync, timingSafeEqual } from 'node:crypto';
+import { areaState } from '../area-state';
 import type { Paths } from '../handlers';
-import { type Account, areaState, type Member, type World } from '../world';
+import type { Account, Member, World } from '../world';
 
 /** The passwords of the few accounts that have one. */
 const storedPasswordsOf = areaState(() => new Map<number, { salt: Buffer; hash: Buffer }>());

@@ -1,11 +1,12 @@
 import { autoPayAccount } from '@common/auto-pay';
 import type { SignUpMethods, UserAction, UserAttribute } from '@common/wire/sign-up';
+import { areaState } from '../area-state';
 import { account } from '../contacts/record-access';
 import { daysFromToday } from '../demo/tools';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import { isAccountOfClub } from '../payments/accounts/club-accounts';
 import { matchesId } from '../record-access';
-import { type Account, areaState, type StoredClub, type World } from '../world';
+import type { Account, StoredClub, World } from '../world';
 
 /**
  * The name of the attribute for monthly payments. The club’s attribute contains the account that receives the money,

@@ -3,12 +3,13 @@ import { countries, countryByCode } from '@common/countries';
 import { currenciesByCountry } from '@common/currencies';
 import { isMailAddress } from '@common/mail-address';
 import type { NewClubAnswer } from '@common/wire/sign-up';
+import { areaState } from '../area-state';
 import { labelsOf } from '../contacts/records';
 import { createClubDirectory } from '../contacts/state';
 import { refuseUnless, type Paths } from '../handlers';
 import type { Language } from '../letters';
 import { parseForm } from '../shapes';
-import { areaState, type Account, type Member, type StoredClub, type World } from '../world';
+import { type Account, type Member, type StoredClub, type World } from '../world';
 import {
   accountWithEmail,
   accountWithNumber,

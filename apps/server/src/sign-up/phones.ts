@@ -1,9 +1,10 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import { MINUTE_MS } from '@common/time';
 import type { CodeAnswer, MobileAnswer } from '@common/wire/sign-up';
+import { areaState } from '../area-state';
 import { explainWhereCodeWent } from '../contacts/sign-in-changes';
 import { refuseUnless, type PathRequest, type Paths } from '../handlers';
-import { areaState, type Account, type World } from '../world';
+import type { Account, World } from '../world';
 import {
   accountWithNumber,
   addressForCode,
@@ -15,10 +16,13 @@ import { createCodeMessage } from './one-time-codes';
 
 /** Codes are stored under a prefix and the phone number. This prefix is for codes that our own server sends. */
 const SERVER_CODE = 'answers ';
+
 /** The prefix for codes that an external service sends. */
 const EXTERNAL_CODE = 'answers there ';
+
 /** The prefix for the proof that the external service returns for a correct code. */
 const EXTERNAL_PROOF = 'confirmed ';
+
 /** The prefix for codes with which signed-in people add a phone number to their account. */
 const additionCode = (signedInAccountId: number) => `adds to ${signedInAccountId} `;
 

@@ -1,9 +1,10 @@
 import { fullName } from '@common/members';
 import type { SocialAnswer, SocialSignIn } from '@common/wire/sign-up';
+import { areaState } from '../area-state';
 import { FileResponse, refuseUnless, type PathRequest, type Paths } from '../handlers';
 import { createExternalServicePage, escapeHtml } from '../outbox/outside-frame';
 import { publicClubRecord } from '../session/clubs';
-import { areaState, type Account, type World } from '../world';
+import type { Account, World } from '../world';
 import { accountForOwner, addressForCode, findOrCreateConfirmedAccount, registeredAccount } from './accounts';
 
 /** A person as Google, Apple or Facebook describes them. */

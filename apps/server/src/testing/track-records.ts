@@ -1,4 +1,5 @@
-import { statesOf, World } from '../world';
+import { statesOf } from '../area-state';
+import { World } from '../world';
 
 /**
  * Remembers all records of the server. The returned function says how many of these records still exist, separately for

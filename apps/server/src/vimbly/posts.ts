@@ -4,11 +4,12 @@ import type { VimblyPost } from '@common/wire/vimbly';
 import type { Request } from '@common/wire/wire';
 import { designWriters } from '@common/writers';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../area-state';
 import { refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess, isMissingId, matchesId } from '../record-access';
 import { canManageMediaOfClub, mediaOf } from '../shared/media';
 import { storageOf } from '../shared/storage';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { allowedChanges } from '../writing';
 
 /** The code of Brivel’s own club, in which support staff see the posts of all clubs. */

@@ -1,8 +1,8 @@
 import { Environment } from '@common/environment';
 import { decodeUriSafely } from '@common/parse-url';
 import type { BotIntent, IntentSaveRequest, WebsiteMethods } from '@common/wire/website';
+import { areaState } from '../area-state';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
-import { areaState } from '../world';
 import { readerOf } from './rights';
 
 interface DemoAnswer {

@@ -1,13 +1,14 @@
 import { cleanFileName, maxUploadMegabytes } from '@common/uploads';
 import type { ClubRecord } from '@common/wire/session';
 import type { ContentBlock, SiteDocument, WebsiteMethods } from '@common/wire/website';
+import { areaState } from '../area-state';
 import { createPdf } from '../demo/pdf';
 import { daysFromToday } from '../demo/tools';
 import { parseMultipartForm } from '../form-parts';
 import { allowUpload, type Handlers, type Paths, refuseUnless } from '../handlers';
 import { matchesId } from '../record-access';
 import { storageOf } from '../shared/storage';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 import { siteOf } from './demo';
 import { publishedSite } from './published';
 import { canUploadFiles } from './rights';

@@ -2,6 +2,7 @@ import { Environment } from '@common/environment';
 import { canReadPage, isPublicPage } from '@common/site-pages';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
+import { areaState } from '../area-state';
 import {
   allow,
   type Handlers,
@@ -11,7 +12,7 @@ import {
   type WithUntrustedIds,
 } from '../handlers';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
-import { areaState, type DrawnPage } from '../world';
+import type { DrawnPage } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
 import { type Site, siteOf } from './demo';
 import { isPageOnline } from './online';

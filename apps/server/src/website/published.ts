@@ -1,7 +1,8 @@
 import type { PublishFile, SitePage } from '@common/wire/website';
 import ejs from 'ejs';
+import { areaState } from '../area-state';
 import { FileResponse } from '../handlers';
-import { areaState, type DrawnPage, type RenamedTeam, type World } from '../world';
+import type { DrawnPage, RenamedTeam, World } from '../world';
 import { renameTeamInMenu } from './menu-text';
 import { sharedScriptTag } from './static';
 import { removeContact } from './visitors';
@@ -351,6 +352,7 @@ function usefulTagsOf(entries: readonly ListEntry[]): string[] {
 
 const isPageTemplate = (path: string): boolean => path.endsWith('.ejs') && !path.startsWith('partials/');
 const withoutLeadingSlashes = (path: string) => path.replace(/^\/+/, '');
+
 /**
  * Returns the address of the page that is drawn with this template. Only the home page and the “Page not found” page
  * have an address with a leading "/".
@@ -360,6 +362,7 @@ function urlOfTemplate(templatePath: string): string {
   if (name === 'index') return '/';
   return name === '404' ? '/404' : name;
 }
+
 function templatePathOf(url: string): string {
   const name = url === '/' ? 'index' : withoutLeadingSlashes(url);
   return `${name}.ejs`;

@@ -4,10 +4,11 @@ import { MINUTE_MS } from '@common/time';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { PublishFile } from '@common/wire/website';
 import type { BrowserContext, LaunchOptions, Page } from 'playwright-core';
+import { areaState } from '../area-state';
 import { runInBackground, runLater } from '../background';
 import { labelsOf } from '../contacts/records';
 import { Refusal, refuseUnless } from '../handlers';
-import { areaState, type DrawnPage, type Pass, type World } from '../world';
+import type { DrawnPage, Pass, World } from '../world';
 import { browserPath } from './browser';
 import { type Site, siteFor } from './demo';
 import { removeMenuEntries, removeUnavailableLinks } from './menu-text';
@@ -16,10 +17,13 @@ import { publishedSite } from './published';
 
 /** How many pages are drawn at the same time. */
 const MAX_PAGES_AT_ONCE = 3;
+
 /** The number of browser pages in which the app is started in advance. */
 const PREPARED_PAGE_COUNT = 2;
+
 /** How long a page may take to be drawn, in milliseconds. */
 const RENDER_TIMEOUT_MS = MINUTE_MS;
+
 /** How long the browser stays open after the last page, because more pages often follow. */
 const BROWSER_IDLE_MS = 10_000;
 

@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import type { TeamSiteData } from '@common/wire/contacts';
 import type { VisitorForm } from '@common/wire/website';
+import { areaState } from '../area-state';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { refuseUnless } from '../handlers';
@@ -13,7 +14,7 @@ import {
   type LetterText,
   type Sender,
 } from '../letters';
-import { areaState, type World } from '../world';
+import type { World } from '../world';
 
 const visitorLetter: LetterTemplate<{ form: VisitorForm; memberName?: string }> = {
   en: ({ form, memberName }) => ({

@@ -1,7 +1,8 @@
 import type { AccountsMethods, PartnerAccountCode, XeroBankAccount } from '@common/wire/payments/accounts';
+import { areaState } from '../../area-state';
 import { FileResponse, refuseUnless, type Handlers, type Paths, type Session } from '../../handlers';
 import { matchesId } from '../../record-access';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { createExternalFormPage } from '../checkout/outside-page';
 import { clubAccountsOf } from './club-accounts';
 import { TreasurersLinks } from './treasurers-links';

@@ -1,7 +1,8 @@
 import type { AutoPayAccount } from '@common/auto-pay';
 import type { GoCardlessAccount, StripeConnectedAccount } from '@common/wire/payments/accounts';
+import { areaState } from '../../area-state';
 import { daysFromToday } from '../../demo/tools';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { TreasurersLinks } from './treasurers-links';
 
 /** The accounts that receive a club’s money. */

@@ -1,8 +1,8 @@
 import type { GoCardlessMandate } from '@common/wire/payments/accounts';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../../area-state';
 import { refuseUnless, type UntrustedId } from '../../handlers';
 import { matchesId } from '../../record-access';
-import { areaState } from '../../world';
 
 interface StoredMandate {
   userAccountId: number;

@@ -2,9 +2,10 @@ import type { CardDetails, CardToken, IntentRequest, IntentState } from '@common
 import { Environment } from '@common/environment';
 import type { Forms } from '@common/wire/wire';
 import { randomUUID } from 'node:crypto';
+import { areaState } from '../../area-state';
 import { FileResponse, refuseUnless, type Paths } from '../../handlers';
 import { parseForm } from '../../shapes';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { createExternalFormPage } from './outside-page';
 
 export interface ProviderCard {

@@ -1,7 +1,8 @@
 import type { StripeCard, StripeCustomer } from '@common/wire/payments/checkout';
+import { areaState } from '../../area-state';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { matchesId } from '../../record-access';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { type ProviderCard, providerOf } from './provider';
 
 /** The cards of one person. */

@@ -11,9 +11,10 @@ import {
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import type { ServerOnly } from '@common/visibility';
 import type { Invoice } from '@common/wire/payments/invoices';
+import { areaState } from '../../area-state';
 import { eventsOf, sendableEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { statementsOf } from '../accounts/statements';
 import { isOnTeam, joinPurchasedTeams, type TeamPlace } from '../checkout/joining';
 import { providerOf, type Intent } from '../checkout/provider';

@@ -9,9 +9,10 @@ import type {
   ProductGroup,
   RequiredProduct,
 } from '@common/wire/payments/products';
+import { areaState } from '../../area-state';
 import { withTeamsBelow } from '../../events/state';
 import { refuseUnless } from '../../handlers';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import { createDemoGroups, createDemoProducts } from './demo';
 import { createDemoSeasons } from './seasons';
 

@@ -3,11 +3,12 @@ import type { RenderFields } from '@common/wire/vimbly';
 import { dirname, join } from 'node:path';
 import { fileURLToPath } from 'node:url';
 import { Worker } from 'node:worker_threads';
+import { areaState } from '../../area-state';
 import { runInBackground } from '../../background';
 import { Refusal } from '../../handlers';
 import { mediaOf, unreadablePictureError } from '../../shared/media';
 import { pictureAt } from '../../shared/picture-at';
-import { areaState, type World } from '../../world';
+import type { World } from '../../world';
 import type { RenderJob } from './draw';
 import type { RenderOrder, RenderResult } from './worker';
 
