@@ -1,5 +1,6 @@
 import { DAY_MS, MINUTE_MS } from '@common/time';
-import { calendarOf, createInvitee } from '../../apps/server/src/events/state';
+import { createInvitee } from '../../apps/server/src/events/invitees';
+import { calendarOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });

@@ -1,5 +1,4 @@
-import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
-import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { ledgerOf, statementsOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';

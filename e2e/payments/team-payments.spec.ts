@@ -1,6 +1,5 @@
 import { Session } from '../../apps/server/src/handlers';
-import { statementsOf } from '../../apps/server/src/payments/accounts/statements';
-import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { ledgerOf, statementsOf } from '../../apps/server/src/payments/invoices/ledger';
 import { createInvoices } from '../../apps/server/src/payments/invoices/making';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
 import { requestSender } from '../../apps/server/src/testing/asking';

@@ -3,11 +3,11 @@ import { fullName } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
 import { acceptedMembersAmong, member as openMember, team as openTeam } from '../contacts/record-access';
+import { membersOfTeams } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { support } from '../demo/clubs';
-import { linkChatToEvent } from '../events/event-chats';
 import { event as openEvent } from '../events/record-access';
-import { calendarOf, membersOfTeams, selectedUserIdsOf, type StoredEvent } from '../events/state';
+import { calendarOf, linkChatToEvent, selectedUserIdsOf, type StoredEvent } from '../events/state';
 import { EventView } from '../events/view';
 import {
   allow,

@@ -6,13 +6,12 @@ import { randomUUID } from 'node:crypto';
 import { support } from '../demo/clubs';
 import { createPdf } from '../demo/pdf';
 import { daysFromToday, Dice } from '../demo/tools';
-import { linkChatToEvent } from '../events/event-chats';
-import { eventsOf, selectedUserIdsOf, type StoredEvent } from '../events/state';
+import { eventsOf, linkChatToEvent, selectedUserIdsOf, type StoredEvent } from '../events/state';
 import { FileResponse } from '../handlers';
-import { statementsOf } from '../payments/accounts/statements';
+import { DISPUTE_MESSAGE, disputedStatementIdOf } from '../payments/accounts/demo-dispute';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import { type Chat, type ChatMember, type Chats } from './chats';
+import type { Chat, ChatMember, Chats } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 /** Adds about a dozen conversations to each large demo club. */
@@ -167,14 +166,8 @@ class ScriptedChat {
 
   /** Adds an objection to a line of the person’s monthly statement. */
   private addDispute(chat: Chat, userAccountId: number): void {
-    const statement = [...statementsOf(this.world).values()].find(
-      (possibleStatement) => possibleStatement.userAccountId === userAccountId,
-    );
-    if (!statement) return;
-
-    const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: statement.autoPayStatementId }];
-    const message = statement.disputeData?.message;
-    this.chats.addMessage(chat, { userAccountId, message, resourceTags }, this.time);
+    const resourceTags = [{ targetType: AUTO_PAY_DISPUTE, targetId: disputedStatementIdOf(this.world) }];
+    this.chats.addMessage(chat, { userAccountId, message: DISPUTE_MESSAGE, resourceTags }, this.time);
   }
 
   /** Adds a poll such as `Question? | first answer=11 | second answer=3`, with the number of votes. */

@@ -12,7 +12,7 @@ import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
 import { type Account, World } from '../world';
-import { rolesOf } from './roles';
+import { rolesOf } from './records';
 import { signInChangePaths } from './sign-in-changes';
 import { directoryOf } from './state';
 

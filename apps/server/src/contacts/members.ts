@@ -32,11 +32,12 @@ import { visibleClubRecord } from '../session/clubs';
 import { isGuardianConfirmedByOtherClub, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { administratorIdsOf, isLastAdministrator } from './administrators';
+import { putOnTeam } from './joining-team';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
-import { Contacts, filterGuardianships, labelsOf, MemberView, pushMember } from './records';
-import { putOnTeam, refuseUnlessCanGiveRole, removeFormerGuardian, rolesOf } from './roles';
+import { Contacts, filterGuardianships, labelsOf, MemberView, pushMember, rolesOf } from './records';
+import { refuseUnlessCanGiveRole, removeFormerGuardian } from './roles';
 import {
   addressFieldsFromFormerMembership,
   directoryOf,

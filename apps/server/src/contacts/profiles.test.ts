@@ -4,7 +4,7 @@ import { createPass } from '../passes';
 import { RequestDispatcher } from '../request-dispatcher';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
-import { rolesOf } from './roles';
+import { rolesOf } from './records';
 
 const [administrator, coach] = ['Gwenllian Prys-Abercrombie', 'Mateusz Łuczak'];
 const club = 'saltmarsh';

@@ -19,7 +19,14 @@ import {
   visibilityFor,
   visibleContact,
 } from '@common/visibility';
-import type { AddressLabel, Contact, ContactAddress, ContactLabel, Relations } from '@common/wire/contacts';
+import type {
+  AddressLabel,
+  ClubRole,
+  Contact,
+  ContactAddress,
+  ContactLabel,
+  Relations,
+} from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
 import { formCompletedAt } from '../registration/form-completion';
@@ -37,6 +44,41 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
   }
   const addressBookId = world.clubs.get(club)?.addressBookId;
   return [...labels.values()].filter((label) => label.addressBookId === addressBookId);
+}
+
+/** Returns these teams and sections, together with all teams below them at any level. */
+export function withTeamsBelow(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  teamIds: readonly number[],
+): number[] {
+  const labels = labelsOf(world, club).filter(isLive);
+  const collectedIds = new Set(teamIds);
+  let previousCount: number;
+  do {
+    previousCount = collectedIds.size;
+    for (const { contactLabelId, parentContactLabelId } of labels) {
+      if (collectedIds.has(parentContactLabelId)) {
+        collectedIds.add(contactLabelId);
+      }
+    }
+  } while (collectedIds.size > previousCount);
+  return [...collectedIds];
+}
+
+/** The accepted members of these teams, and with `includeTeamsBelow` also those of all teams below them. */
+export function membersOfTeams(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  teamIds: readonly number[],
+  includeTeamsBelow = false,
+): Member[] {
+  const includedTeamIds = new Set(includeTeamsBelow ? withTeamsBelow({ world, club }, teamIds) : teamIds);
+  return world
+    .members(club)
+    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => includedTeamIds.has(teamId)));
+}
+
+export function rolesOf(world: World, club: string): ClubRole[] {
+  return directoryOf(world).roles.get(club) ?? [];
 }
 
 /** Marks the club’s record as changed. Other devices then load all teams and groups again. */

@@ -2,7 +2,6 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { inviteToFutureEvents, updateRoleInFutureEvents } from '../events/joining-team';
 import { removeFromFutureEvents } from '../events/leaving-team';
 import {
   allow,
@@ -15,11 +14,10 @@ import {
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
 import { isMissingId, matchesId } from '../record-access';
-import { reopenFormForNewQuestions } from '../registration/questions';
-import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, TeamRole, World } from '../world';
+import { addGuardiansToTeam, putOnTeam, recordTeamChange } from './joining-team';
 import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
-import { Contacts, labelsOf, pushMember } from './records';
+import { Contacts, labelsOf, pushMember, rolesOf } from './records';
 import { directoryOf } from './state';
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
@@ -218,26 +216,6 @@ function notifyOfNewTeam(session: Session, { userAccountId }: Member, teamId: nu
   }
 }
 
-/** Adds the guardians of a child to its team, so that they get the team’s news. */
-export function addGuardiansToTeam(
-  world: World,
-  { club, userAccountId, guardianIds }: Member,
-  teamId: number,
-  guardianIdsToAdd = guardianIds,
-): void {
-  const record = world.familyRecordOf(club, userAccountId);
-  const guardianRole = rolesOf(world, club).find(({ name }) => name === 'Guardian');
-  if (!record || !mayNeedGuardian(record) || !guardianRole) return;
-
-  for (const guardianId of guardianIdsToAdd) {
-    const guardian = world.membership(club, guardianId);
-    const isOnTeam = guardian?.roles.some((role) => role.teamId === teamId);
-    if (guardian && !isOnTeam) {
-      putOnTeam(world, guardian, teamId, guardianRole);
-    }
-  }
-}
-
 /** Keeps parents on the team as guardians if they stop coaching or playing there while their child still plays. */
 function keepOnTeamAsGuardian(world: World, { club, userAccountId }: Member, teamId: number): void {
   const childrenOnTeam = world.members(club).filter(({ guardianIds, roles, waiting }) => {
@@ -246,15 +224,6 @@ function keepOnTeamAsGuardian(world: World, { club, userAccountId }: Member, tea
   });
   for (const child of childrenOnTeam) {
     addGuardiansToTeam(world, child, teamId, [userAccountId]);
-  }
-}
-
-/** Adds the guardians of a child to all its teams, for example after the child has got a new guardian. */
-export function addGuardiansToAllTeams(world: World, child: Member): void {
-  // The teams of earlier seasons stay as they were.
-  const currentTeams = child.roles.filter(({ teamId, isPlayer }) => isPlayer && world.teams.has(teamId));
-  for (const { teamId } of currentTeams) {
-    addGuardiansToTeam(world, child, teamId);
   }
 }
 
@@ -362,59 +331,6 @@ function isInFamily(session: Session, { userAccountId }: Member): boolean {
   const isSharedChild = ({ guardianIds }: Member) =>
     guardianIds.includes(userAccountId) && guardianIds.includes(userId);
   return world.members(club).some(isSharedChild);
-}
-
-export function rolesOf(world: World, club: string): ClubRole[] {
-  return directoryOf(world).roles.get(club) ?? [];
-}
-
-/**
- * Adds a member to a team, or changes the member’s role there. Returns the id of the member’s place on the team, which
- * stays the same when the role changes.
- */
-export function putOnTeam(
-  world: World,
-  member: Member,
-  teamId: number,
-  { name, isManager, isPlayer }: ClubRole,
-): number {
-  const roleFields = { name, isManager, isPlayer };
-  const previousRole = member.roles.find((role) => role.teamId === teamId);
-  const wasOnlyGuardian = previousRole?.name === 'Guardian';
-  const role = previousRole ?? { addressLabelId: world.nextId('addressLabel'), teamId, ...roleFields };
-  reopenFormForNewQuestions(world, member, () => {
-    if (previousRole) {
-      Object.assign(previousRole, roleFields);
-    } else {
-      member.roles.push(role);
-    }
-  });
-
-  if (previousRole) {
-    updateRoleInFutureEvents(world, member, teamId);
-  } else {
-    const hasJoined = true;
-    recordTeamChange(world, member, role, hasJoined);
-    inviteToFutureEvents(world, member, [teamId]);
-    chatsOf(world).updateTeamChats(member, [teamId]);
-  }
-  const isNewOnTeam = !previousRole || (wasOnlyGuardian && isPlayer);
-  if (isNewOnTeam) {
-    notificationsOf(world).removeTeamRequests(member.userAccountId, teamId);
-  }
-  member.edited = Date.now();
-  return role.addressLabelId;
-}
-
-function recordTeamChange(
-  world: World,
-  { addressId }: Member,
-  { teamId, name: role }: TeamRole,
-  added: boolean,
-): void {
-  const { teamHistory } = directoryOf(world);
-  const earlierChanges = teamHistory.get(addressId) ?? [];
-  teamHistory.set(addressId, [...earlierChanges, { teamId, role, added, time: Date.now() }]);
 }
 
 function recordTeamLeft(world: World, member: Member, role: TeamRole): void {

@@ -8,10 +8,10 @@ import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
+import { addGuardiansToAllTeams } from './joining-team';
 import { decisionLetters } from './letters';
 import { reportNewGuardian } from './new-guardians';
 import { Contacts, pushMember } from './records';
-import { addGuardiansToAllTeams } from './roles';
 import { type AddressChange, reportHiddenMember } from './stored-address';
 
 /** The email about a decision is sent after this time, so that administrators can still change their mind. */

@@ -3,7 +3,8 @@ import { DAY_MS, HOUR_MS } from '@common/time';
 import type { EventType, EventUser, ResponseType } from '@common/wire/events';
 import { Dice } from '../demo/tools';
 import type { Member, World } from '../world';
-import { createInvitee, invitedRoleOf, type Calendar, type StoredEvent } from './state';
+import { createInvitee, invitedRoleOf } from './invitees';
+import type { Calendar, StoredEvent } from './state';
 
 const declineReasons = ['Working', 'Away that weekend', 'Still injured', 'A wedding. Not mine!'];
 const positions = ['Goalkeeper', 'Defender', 'Midfielder', 'Forward'];

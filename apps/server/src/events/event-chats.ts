@@ -1,19 +1,6 @@
 import { isSelected, isUpcoming } from '@common/events';
 import { chatsOf } from '../chats/state';
-import { calendarOf, ClubContext, eventsOf, isEventManager, StoredEvent } from './state';
-
-/** Stores in an event which chat its selected team has. */
-export function linkChatToEvent(
-  { world, club }: ClubContext,
-  eventFixtureId: number,
-  conversationId: number,
-): void {
-  const events = eventsOf(world)(club);
-  const event = events.get(eventFixtureId);
-  if (event) {
-    events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
-  }
-}
+import { calendarOf, type ClubContext, isEventManager, type StoredEvent } from './state';
 
 /**
  * Removes people from an event’s chat, unless they are still selected or manage the event. After the event, nobody is

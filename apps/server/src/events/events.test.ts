@@ -6,7 +6,7 @@ import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, vi } from 'vitest';
 import { clockOf } from '../clock';
-import { rolesOf } from '../contacts/roles';
+import { rolesOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { type FileResponse, type PathRequest, Session } from '../handlers';
 import type { Recipient } from '../letters';
@@ -16,6 +16,7 @@ import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 import { calendarPaths } from './calendar-file';
 import { eventLetters } from './letters';
+import { inviteesWithoutAnswer } from './reminders';
 import { calendarOf, eventsOf, type StoredEvent } from './state';
 import { hasTurnedOffNotifications } from './tell';
 import { EventView } from './view';
@@ -1418,9 +1419,9 @@ it('does not remind people whom the app does not ask for an answer, such as help
   const training = next('Under 12 Otters', 'Training');
   const calendar = calendarOf(world, 'saltmarsh');
   const isReminded = () =>
-    calendar
-      .inviteesWithoutAnswer(training)
-      .some(({ userAccountId }) => userAccountId === id('Tomasz Quill'));
+    inviteesWithoutAnswer(calendar, training).some(
+      ({ userAccountId }) => userAccountId === id('Tomasz Quill'),
+    );
   const become = (role: string) => {
     const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find(({ name }) => name === role) ?? {};
     return ask('Gwenllian Prys-Abercrombie', 'labelUser', {
@@ -1473,7 +1474,7 @@ it('asks a parent to play in their own team, even if an event was first or is al
   };
   const isAsked = (eventFixtureId: number) => {
     const event = calendar.events.get(eventFixtureId)!;
-    const unanswered = calendar.inviteesWithoutAnswer(event);
+    const unanswered = inviteesWithoutAnswer(calendar, event);
     return unanswered.some(({ userAccountId }) => userAccountId === id(player));
   };
   expect(isAsked(await save([childTeam, ownTeam]))).toBe(true);

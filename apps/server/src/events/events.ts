@@ -15,6 +15,7 @@ import { eventWriters } from '@common/writers';
 import { isDeepStrictEqual } from 'node:util';
 import { runInBackground } from '../background';
 import { label } from '../contacts/record-access';
+import { withTeamsBelow } from '../contacts/records';
 import {
   refuseUnless,
   type HandlerRequest,
@@ -31,7 +32,7 @@ import { isValidTimestamp } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { allowedChanges, mergeIntoLatest } from '../writing';
 import { defaultEvent } from './demo';
-import { removeEventQuestions } from './reminders';
+import { inviteesWithoutAnswer, removeEventQuestions } from './reminders';
 import {
   followsMatch,
   isEventManager,
@@ -40,7 +41,6 @@ import {
   sendableEvent,
   sharedEventIdsOf,
   withEditedDate,
-  withTeamsBelow,
   type StoredEvent,
 } from './state';
 import { sendEventNews, withoutAccompanyingGuardians } from './tell';
@@ -455,7 +455,7 @@ function groupReceivers(
   const { event, wasVisible, previousInvitees } = savedEvent;
   const { calendar } = view;
   const unansweredIds = new Set(
-    calendar.inviteesWithoutAnswer(event).map(({ userAccountId }) => userAccountId),
+    inviteesWithoutAnswer(calendar, event).map(({ userAccountId }) => userAccountId),
   );
   const inviteeIds = onlyNonResponders ? unansweredIds : calendar.inviteesOf(event).keys();
   const receiverIds = withoutAccompanyingGuardians(view, session, event, [...inviteeIds]);

@@ -1,7 +1,12 @@
 import type { Member, World } from '../world';
 import { returnManagerToEventChat } from './event-chats';
-import { pushUpdatedInvitees, removeCreatorFromTeamEvents } from './leaving-team';
-import { calendarOf, familyIdsOf, sendableEvent } from './state';
+import {
+  calendarOf,
+  familyIdsOf,
+  pushUpdatedInvitees,
+  removeCreatorFromTeamEvents,
+  sendableEvent,
+} from './state';
 
 /** Invites a member who has joined these teams, or was accepted by the club, to the teams’ future events. */
 export function inviteToFutureEvents(world: World, member: Member, teamIds: readonly number[]): void {

@@ -1,19 +1,26 @@
+import { isSelected } from '@common/events';
+import { areaState } from '../area-state';
 import { ledgerOf } from '../payments/invoices/ledger';
+import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { removeFromEventChat } from './event-chats';
 import { notifyOfLostPlayers, removeEventQuestions } from './reminders';
 import {
-  Calendar,
+  type Calendar,
   calendarOf,
   eventManagerIdsOf,
   familyIdsOf,
   notifyCalendarListeners,
+  openedCalendars,
+  pushUpdatedInvitees,
+  removeCreatorFromTeamEvents,
   sendableEvent,
-  StoredEvent,
+  type StoredEvent,
 } from './state';
 
 /**
  * Removes members from a team’s future events, because they have left the team or the club has to accept them again.
+ * Guests stay, and so do people who have paid or are on another invited team.
  */
 export function removeFromFutureEvents(
   world: World,
@@ -25,44 +32,59 @@ export function removeFromFutureEvents(
   for (const member of formerMembers) {
     removeCreatorFromTeamEvents(calendar, member, teamId);
   }
-  const removedInvitees = calendar.uninviteFromFutureEvents(formerMembers, teamId);
-  for (const { event, members, selectedPlayers } of removedInvitees) {
-    const userIds = members.map(({ userAccountId }) => userAccountId);
-    removeFromEventChat(calendar, event, userIds);
-    removeEventQuestions(calendar, event, familyIdsOf(members));
-    pushUpdatedInvitees(calendar, event, members);
-    notifyOfLostPlayers(calendar, event, selectedPlayers);
+  const soldPlaces = soldPlacesByEvent(calendar);
+  for (const event of calendar.futureEventsOfTeam(teamId)) {
+    const paymentTimes = soldPlaces.get(event.eventFixtureId)?.paymentTimes;
+    const removedMembers = formerMembers.filter((member) => {
+      const hasPaid = !!paymentTimes?.get(member.userAccountId);
+      return calendar.hasLostInvitation(event, member) && !hasPaid;
+    });
+    if (removedMembers.length) {
+      removeFromEvent(calendar, event, removedMembers);
+    }
   }
 }
 
-/**
- * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
- * members.
- */
-export function pushUpdatedInvitees(
-  calendar: Calendar,
-  event: StoredEvent,
-  members: readonly Member[],
-): void {
-  const { world, club } = calendar;
-  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
-  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
-  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
+function removeFromEvent(calendar: Calendar, event: StoredEvent, members: readonly Member[]): void {
+  const invitees = calendar.inviteesOf(event);
+  const selectedPlayers = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
+  const userIds = members.map(({ userAccountId }) => userAccountId);
+  calendar.uninvite(event, userIds);
+
+  const editedEvent = calendar.markAsEdited(event);
+  removeFromEventChat(calendar, editedEvent, userIds);
+  removeEventQuestions(calendar, editedEvent, familyIdsOf(members));
+  pushUpdatedInvitees(calendar, editedEvent, members);
+  notifyOfLostPlayers(calendar, editedEvent, selectedPlayers);
 }
 
-/** Removes a member who no longer manages a team from the events that they have created for this team. */
-export function removeCreatorFromTeamEvents(
-  calendar: Calendar,
-  { userAccountId }: Member,
-  teamId: number,
-): void {
-  const { world, club } = calendar;
+/**
+ * After the first call, members who leave the club are also removed from its future events. Further calls change
+ * nothing.
+ */
+export const startRemovingFormerMembers = areaState((world) => {
+  world.memberLeftListeners.push((club, userAccountId, formerMember) => {
+    const calendar = openedCalendars(world).find((openedCalendar) => openedCalendar.club === club);
+    if (calendar) {
+      removeFormerClubMember(calendar, userAccountId, formerMember);
+    }
+  });
+  return {};
+});
+
+/** Removes somebody who has left the club from all future events, unless they have paid. */
+function removeFormerClubMember(calendar: Calendar, userAccountId: number, formerMember?: Member): void {
+  const soldPlaces = soldPlacesByEvent(calendar);
   for (const event of calendar.futureEvents) {
-    const { creatorId, contactLabelIds } = event;
-    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
-    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
-    if (isOwnEventOfTeam && !managesEventTeam()) {
+    if (event.creatorId === userAccountId) {
       calendar.removeCreator(event);
+    }
+    const hasPaid = !!soldPlaces.get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
+    if (hasPaid) continue;
+
+    const formerInvitee = calendar.deleteInvitee(event, userAccountId);
+    if (formerMember && isSelected(formerInvitee)) {
+      notifyOfLostPlayers(calendar, event, [formerMember]);
     }
   }
 }

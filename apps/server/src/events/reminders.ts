@@ -5,6 +5,7 @@ import {
   isExistingEvent,
   isUpcoming,
   responseDeadline,
+  sellsTickets,
 } from '@common/events';
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
@@ -15,7 +16,7 @@ import { runInBackground } from '../background';
 import { Session } from '../handlers';
 import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
-import { countPlacesTakenAt } from '../payments/invoices/places';
+import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { playerLeftText } from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
@@ -154,8 +155,22 @@ function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {
   // If all places are taken, people without an answer can no longer come, and get no reminder. People who accepted
   // before the event moved to another day still have a place, so they are reminded to answer again.
   const canStillCome = ({ responseType }: EventUser) => !isFull || responseType === 'Yes';
-  const inviteesToRemind = calendar.inviteesWithoutAnswer(event).filter(canStillCome);
+  const inviteesToRemind = inviteesWithoutAnswer(calendar, event).filter(canStillCome);
   return inviteesToRemind.map(({ userAccountId }) => userAccountId);
+}
+
+/** The people who haven’t answered yet. Those with a ticket don’t need to. */
+export function inviteesWithoutAnswer(calendar: Calendar, event: StoredEvent): EventUser[] {
+  const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
+  const countsPasses = true;
+  const ticketTimes = needsTicket
+    ? soldPlacesByEvent(calendar, countsPasses).get(event.eventFixtureId)?.paymentTimes
+    : undefined;
+  const invitees = [...calendar.inviteesOf(event).values()];
+  return invitees.filter((invitee) => {
+    const hasTicket = !!ticketTimes?.get(invitee.userAccountId);
+    return !hasTicket && calendar.hasToAnswer(event, invitee);
+  });
 }
 
 function isSoldOut(calendar: Calendar, event: StoredEvent): boolean {

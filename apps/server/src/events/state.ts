@@ -5,22 +5,19 @@ import {
   isSelected,
   isUpcoming,
   isVisibleToInvitees,
-  sellsTickets,
 } from '@common/events';
-import { isLive } from '@common/members';
 import { canManageAllEvents, canSeeAllFixtures } from '@common/rights';
 import type { ServerOnly } from '@common/visibility';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { areaState } from '../area-state';
-import { labelsOf } from '../contacts/records';
+import { membersOfTeams, withTeamsBelow } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
-import { soldPlacesByEvent } from '../payments/invoices/places';
-import type { Member, TeamRole, World } from '../world';
+import type { Member, World } from '../world';
 import { fillDemoCalendar } from './demo';
 import { createDemoInvitees } from './demo-answers';
-import { notifyOfLostPlayers } from './reminders';
+import { createInvitee, isInvitedAsGuardian, withTeamRole } from './invitees';
 
 /** An event as the server stores it, also with what only its managers may see. */
 export type StoredEvent = ServerOnly<EventFixture>;
@@ -42,14 +39,6 @@ export const withEditedDate = (event: StoredEvent, editedDate: number): StoredEv
 });
 
 type Answer = Pick<EventUser, 'responseType' | 'responseMessage' | 'respondedDate'>;
-
-/** People who aren’t invited to an event any more. */
-interface RemovedInvitees {
-  event: StoredEvent;
-  members: Member[];
-  /** The removed people who were selected to play. The managers are told that they need other players. */
-  selectedPlayers: Member[];
-}
 
 /** The events of one club, and who is invited to them. */
 export class Calendar {
@@ -139,6 +128,14 @@ export class Calendar {
     for (const id of userIds) {
       invitees?.delete(id);
     }
+  }
+
+  /** Removes somebody from an event and forgets their answer, because they have left the club. Returns their entry. */
+  deleteInvitee({ eventFixtureId }: StoredEvent, userAccountId: number): EventUser | undefined {
+    const invitees = this.inviteesByEvent.get(eventFixtureId);
+    const invitee = invitees?.get(userAccountId);
+    invitees?.delete(userAccountId);
+    return invitee;
   }
 
   /**
@@ -255,20 +252,6 @@ export class Calendar {
     return playsOrManages || hasNoRoleThere;
   }
 
-  /** The people who haven’t answered yet. Those with a ticket don’t need to. */
-  inviteesWithoutAnswer(event: StoredEvent): EventUser[] {
-    const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
-    const countsPasses = true;
-    const ticketTimes = needsTicket
-      ? soldPlacesByEvent(this, countsPasses).get(event.eventFixtureId)?.paymentTimes
-      : undefined;
-    const invitees = [...this.inviteesOf(event).values()];
-    return invitees.filter((invitee) => {
-      const hasTicket = !!ticketTimes?.get(invitee.userAccountId);
-      return !hasTicket && this.hasToAnswer(event, invitee);
-    });
-  }
-
   /** Invites somebody who has joined a team to its future events. Returns the events that have changed. */
   addToFutureEvents(member: Member, teamId: number): StoredEvent[] {
     const changedEvents: StoredEvent[] = [];
@@ -303,24 +286,8 @@ export class Calendar {
     return changedEvents;
   }
 
-  /**
-   * Removes people from a team’s future events, because they have left the team or the club has to accept them again.
-   * Guests stay, and so do people who have paid or are on another invited team.
-   */
-  uninviteFromFutureEvents(members: readonly Member[], teamId: number): RemovedInvitees[] {
-    const soldPlaces = soldPlacesByEvent(this);
-    return this.futureEventsOfTeam(teamId).flatMap((event) => {
-      const paymentTimes = soldPlaces.get(event.eventFixtureId)?.paymentTimes;
-      const removedMembers = members.filter((member) => {
-        const hasPaid = !!paymentTimes?.get(member.userAccountId);
-        return this.hasLostInvitation(event, member) && !hasPaid;
-      });
-      return removedMembers.length ? this.removeInvitees(event, removedMembers) : [];
-    });
-  }
-
   /** Whether somebody was invited because of a team, and is no longer on any invited team. */
-  private hasLostInvitation(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
+  hasLostInvitation(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
     const invitee = this.inviteesOf(event).get(userAccountId);
     if (!invitee || invitee.roleInTeam === 'Guest') return false;
 
@@ -329,15 +296,7 @@ export class Calendar {
     return !isOnInvitedTeam;
   }
 
-  private removeInvitees(event: StoredEvent, members: Member[]): RemovedInvitees {
-    const invitees = this.inviteesOf(event);
-    const selectedPlayers = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
-    const userIds = members.map(({ userAccountId }) => userAccountId);
-    this.uninvite(event, userIds);
-    return { event: this.markAsEdited(event), members, selectedPlayers };
-  }
-
-  private markAsEdited(event: StoredEvent): StoredEvent {
+  markAsEdited(event: StoredEvent): StoredEvent {
     const editedEvent = withEditedDate(event, Date.now());
     this.events.set(event.eventFixtureId, editedEvent);
     return editedEvent;
@@ -354,25 +313,6 @@ export class Calendar {
       invitees.delete(previousUserId);
       invitees.set(newUserId, { ...invitee, eventUserId, userAccountId: newUserId });
       this.events.set(eventFixtureId, { ...event, editedDate: Date.now() });
-    }
-  }
-
-  /** Removes somebody who has left the club from all future events, unless they have paid. */
-  removeFormerClubMember(userAccountId: number, formerMember?: Member): void {
-    const soldPlaces = soldPlacesByEvent(this);
-    for (const event of this.futureEvents) {
-      if (event.creatorId === userAccountId) {
-        this.removeCreator(event);
-      }
-      const hasPaid = !!soldPlaces.get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
-      if (hasPaid) continue;
-
-      const invitees = this.inviteesByEvent.get(event.eventFixtureId);
-      const wasSelected = isSelected(invitees?.get(userAccountId));
-      invitees?.delete(userAccountId);
-      if (wasSelected && formerMember) {
-        notifyOfLostPlayers(this, event, [formerMember]);
-      }
     }
   }
 
@@ -396,7 +336,7 @@ export class Calendar {
     return [...this.events.values()].filter((event) => isExistingEvent(event) && isUpcoming(event));
   }
 
-  private futureEventsOfTeam(teamId: number): StoredEvent[] {
+  futureEventsOfTeam(teamId: number): StoredEvent[] {
     return this.futureEvents.filter((event) => this.invitedTeamIds(event).has(teamId));
   }
 
@@ -430,9 +370,6 @@ const invitesTeamsBelow = ({ eventType }: StoredEvent) => eventType === 'Social'
 
 const calendars = areaState((world) => {
   const calendarsByClub = new Map<string, Calendar>();
-  world.memberLeftListeners.push((club, userAccountId, formerMember) =>
-    calendarsByClub.get(club)?.removeFormerClubMember(userAccountId, formerMember),
-  );
   const openCalendar = (club: string): Calendar => {
     const openedCalendar = calendarsByClub.get(club);
     if (openedCalendar) return openedCalendar;
@@ -523,6 +460,19 @@ export const eventsOf =
   (club: string): Map<number, StoredEvent> =>
     calendarOf(world, club).events;
 
+/** Stores in an event which chat its selected team has. */
+export function linkChatToEvent(
+  { world, club }: ClubContext,
+  eventFixtureId: number,
+  conversationId: number,
+): void {
+  const events = eventsOf(world)(club);
+  const event = events.get(eventFixtureId);
+  if (event) {
+    events.set(eventFixtureId, { ...event, conversationMap: { SelectedTeam: conversationId } });
+  }
+}
+
 export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: number): number[] {
   const calendar = calendarOf(world, club);
   const event = calendar.events.get(eventFixtureId);
@@ -534,94 +484,38 @@ export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: 
 
 export type ClubContext = Pick<Calendar, 'world' | 'club'>;
 
-/** The accepted members of these teams, and with `includeTeamsBelow` also those of all teams below them. */
-export function membersOfTeams(
-  { world, club }: ClubContext,
-  teamIds: readonly number[],
-  includeTeamsBelow = false,
-): Member[] {
-  const includedTeamIds = new Set(includeTeamsBelow ? withTeamsBelow({ world, club }, teamIds) : teamIds);
-  return world
-    .members(club)
-    .filter(({ waiting, roles }) => !waiting && roles.some(({ teamId }) => includedTeamIds.has(teamId)));
-}
-
 /** The members whom an event invites because of their team. Guests aren’t included. */
 export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
   membersOfTeams(clubContext, event.contactLabelIds, invitesTeamsBelow(event));
 
-/** Returns these teams and sections, together with all teams below them at any level. */
-export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly number[]): number[] {
-  const labels = labelsOf(world, club).filter(isLive);
-  const collectedIds = new Set(teamIds);
-  let previousCount: number;
-  do {
-    previousCount = collectedIds.size;
-    for (const { contactLabelId, parentContactLabelId } of labels) {
-      if (collectedIds.has(parentContactLabelId)) {
-        collectedIds.add(contactLabelId);
-      }
+/**
+ * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
+ * members.
+ */
+export function pushUpdatedInvitees(
+  calendar: Calendar,
+  event: StoredEvent,
+  members: readonly Member[],
+): void {
+  const { world, club } = calendar;
+  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
+  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
+  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
+}
+
+/** Removes a member who no longer manages a team from the events that they have created for this team. */
+export function removeCreatorFromTeamEvents(
+  calendar: Calendar,
+  { userAccountId }: Member,
+  teamId: number,
+): void {
+  const { world, club } = calendar;
+  for (const event of calendar.futureEvents) {
+    const { creatorId, contactLabelIds } = event;
+    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
+    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
+    if (isOwnEventOfTeam && !managesEventTeam()) {
+      calendar.removeCreator(event);
     }
-  } while (collectedIds.size > previousCount);
-  return [...collectedIds];
-}
-
-/**
- * Whether somebody is only invited as the guardian of a child, and doesn’t have to answer for themselves. At social
- * events, guardians are invited like everybody else.
- */
-export const isInvitedAsGuardian = (
-  { eventType }: Pick<StoredEvent, 'eventType'>,
-  { roleInTeam, userType }: EventUser,
-): boolean => eventType !== 'Social' && roleInTeam === 'Guardian' && !userType;
-
-/**
- * The role for which a member is invited. Somebody who plays in one invited team, and has a child in another, is
- * invited as a player.
- */
-export function invitedRoleOf(
-  { contactLabelIds }: Pick<StoredEvent, 'contactLabelIds'>,
-  { roles }: Pick<Member, 'roles'>,
-): TeamRole | undefined {
-  const invitedRoles = roles.filter(({ teamId }) => contactLabelIds.includes(teamId));
-  const ownRole =
-    invitedRoles.find(({ isPlayer }) => isPlayer) ?? invitedRoles.find(({ name }) => name !== 'Guardian');
-  return ownRole ?? invitedRoles[0] ?? roles[0];
-}
-
-/**
- * Updates an invitation after a member’s role in the invited teams has changed. A special role that the member has only
- * at this event stays.
- */
-function withTeamRole(event: StoredEvent, member: Member, invitee: EventUser): EventUser {
-  const { roleInTeam, player } = createInvitee(event, member);
-  if (roleInTeam === invitee.roleInTeam) return invitee;
-
-  return { ...invitee, roleInTeam, player: invitee.userType ? invitee.player : player };
-}
-
-/** Creates a member’s entry in the list of an event, without an answer. */
-export function createInvitee(
-  event: Pick<StoredEvent, 'eventFixtureId' | 'contactLabelIds'>,
-  member: Pick<Member, 'userAccountId' | 'roles'>,
-): EventUser {
-  const { eventFixtureId } = event;
-  const { userAccountId } = member;
-  const role = invitedRoleOf(event, member);
-  return {
-    eventUserId: eventFixtureId * 10_000 + (userAccountId % 10_000),
-    eventFixtureId,
-    userAccountId,
-    responseType: null,
-    responseMessage: '',
-    respondedDate: -1,
-    selected: -1,
-    draftSelection: -1,
-    acknowledgedSelection: -1,
-    userType: null,
-    roleInTeam: role?.name ?? 'Guest',
-    player: !!role?.isPlayer,
-    position: '',
-    lastViewedDate: -1,
-  };
+  }
 }

@@ -18,6 +18,7 @@ import {
 import { contentAboutEvent } from '../newsfeed/notifications';
 import { isMissingId } from '../record-access';
 import type { TeamRole } from '../world';
+import { isInvitedAsGuardian } from './invitees';
 import {
   cancelledPrefix,
   changedSeveral,
@@ -31,7 +32,7 @@ import {
   previousTimeText,
 } from './letters';
 import { event as openEvent } from './record-access';
-import { isInvitedAsGuardian, type StoredEvent } from './state';
+import type { StoredEvent } from './state';
 import type { EventView } from './view';
 
 /** What people are told about an event, such as that it was cancelled. */

@@ -1,11 +1,12 @@
 import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
+import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { removeFromClub } from '../contacts/members';
 import { reportNewGuardian } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';
-import { addGuardiansToAllTeams, removeFormerGuardian } from '../contacts/roles';
+import { removeFormerGuardian } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';

@@ -4,13 +4,12 @@ import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
 import { daysFromToday } from '../demo/tools';
 import { type StoredEvent, calendarOf, eventsOf } from '../events/state';
-import { statementsOf } from '../payments/accounts/statements';
-import { ledgerOf } from '../payments/invoices/ledger';
+import { ledgerOf, statementsOf } from '../payments/invoices/ledger';
 import type { Member, World } from '../world';
 import { contentAboutEvent, NotificationContent } from './notifications';
 
 /** A notification of the demo: what has happened, who did it, and when. */
-type DemoNotification = NotificationContent & {
+export type DemoNotification = NotificationContent & {
   interaction: string;
   actorIds?: number[];
   time: number;

@@ -6,8 +6,8 @@ import { areaState } from '../area-state';
 import type { Session, UntrustedId } from '../handlers';
 import { matchesId } from '../record-access';
 import { isInvitedPerson } from '../sign-up/accounts';
-import type { World } from '../world';
-import { DemoNotificationWriter } from './demo-notifications';
+import type { Member, World } from '../world';
+import type { DemoNotification } from './demo-notifications';
 
 export type NotificationContent = Partial<Notification> & Pick<Notification, 'contentType'>;
 
@@ -55,6 +55,11 @@ const MAX_REMOVED_IDS = 100;
 class Notifications {
   /** A warning that the server will restart. Everybody gets it until the restart is over. */
   restartWarning?: RestartWarning;
+  /**
+   * Makes up the past notifications of a demo member. `newsfeed/handlers.ts` sets this function, because it needs the
+   * events and payments, and these import this file to notify people.
+   */
+  createDemoNotifications: (member: Member) => Iterable<DemoNotification> = () => [];
   private readonly listsByUser = new Map<number, Notification[]>();
   /**
    * The people whose list already contains the demo’s past notifications. Each list is only filled when it is first
@@ -96,8 +101,8 @@ class Notifications {
       const hasDemoPast = this.world.isDemo(club) && this.world.teamsOf(club).length > 0;
       if (!member || member.waiting || !hasDemoPast) continue;
 
-      const writer = new DemoNotificationWriter(this.world, member);
-      for (const { interaction, actorIds = [], time, ...content } of writer.createNotifications()) {
+      const demoNotifications = this.createDemoNotifications(member);
+      for (const { interaction, actorIds = [], time, ...content } of demoNotifications) {
         this.add(userId, club, interaction, actorIds, time, content);
       }
     }

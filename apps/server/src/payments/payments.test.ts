@@ -6,6 +6,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Concession, Product, ProductGroup, SentProduct } from '@common/wire/payments/products';
 import { expect, it, vi } from 'vitest';
 import { directoryOf } from '../contacts/state';
+import { inviteesWithoutAnswer } from '../events/reminders';
 import { calendarOf } from '../events/state';
 import type { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -465,9 +466,9 @@ it('shows everywhere who has paid for a ticket, and then accepts their answer', 
   expect(await places(-1)).toEqual({ ...before, own: 0, child: 0 });
   isInvited.set(child, { ...isInvited.get(child)!, responseType: null });
   const isChased = () =>
-    calendarOf(world, 'saltmarsh')
-      .inviteesWithoutAnswer(ball)
-      .some(({ userAccountId }) => userAccountId === child);
+    inviteesWithoutAnswer(calendarOf(world, 'saltmarsh'), ball).some(
+      ({ userAccountId }) => userAccountId === child,
+    );
   expect(isChased()).toBe(true);
   await ask(treasurer, 'paidByBACS', { stripeInvoiceId, collectorId: id(treasurer) });
   const paid = expect.any(Number);

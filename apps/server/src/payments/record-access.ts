@@ -2,8 +2,7 @@ import type { Session, UntrustedId } from '../handlers';
 import { defineRecordAccess, isMissingId, matchesAnyId, matchesId } from '../record-access';
 import type { Member } from '../world';
 import { clubAccountsOf } from './accounts/club-accounts';
-import { statementsOf } from './accounts/statements';
-import { ledgerOf, type StoredInvoice } from './invoices/ledger';
+import { ledgerOf, statementsOf, type StoredInvoice } from './invoices/ledger';
 import { canCollectInvoice, canSeeInvoice, canSeePayments, isInOwnFamily } from './invoices/rights';
 import { shopOf } from './products/shop';
 

@@ -7,9 +7,10 @@ import type {
 } from '@common/wire/registration';
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
+import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { askToConfirmGuardian, reportNewGuardian } from '../contacts/new-guardians';
 import { Contacts, labelsOf } from '../contacts/records';
-import { addGuardiansToAllTeams, removeFromTeam } from '../contacts/roles';
+import { removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
 import { reportNameOfOfficer } from '../contacts/taken-names';

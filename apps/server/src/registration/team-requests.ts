@@ -1,6 +1,6 @@
 import { canManageMembers } from '@common/rights';
+import { addGuardiansToTeam, putOnTeam } from '../contacts/joining-team';
 import { Contacts, labelsOf } from '../contacts/records';
-import { addGuardiansToTeam, putOnTeam } from '../contacts/roles';
 import { directoryOf } from '../contacts/state';
 import { notificationsOf } from '../newsfeed/notifications';
 import type { Member, World } from '../world';

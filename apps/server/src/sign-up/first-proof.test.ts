@@ -1,7 +1,7 @@
 import { localCaptchaToken } from '@common/captcha-token';
 import type { MobileAnswer, OneTimeCheck, SocialAnswer } from '@common/wire/sign-up';
 import { expect, it, vi } from 'vitest';
-import { rolesOf } from '../contacts/roles';
+import { rolesOf } from '../contacts/records';
 import { changeSignIn, signInChangePaths, signInHandlers } from '../contacts/sign-in-changes';
 import { type FileResponse, type PathRequest, Session } from '../handlers';
 import { createPass } from '../passes';

@@ -12,11 +12,11 @@ import { World } from '../../world';
 import { chargeCard } from '../checkout/payments';
 import { providerOf } from '../checkout/provider';
 import { walletOfMember } from '../checkout/wallet';
-import { ledgerOf } from '../invoices/ledger';
+import { ledgerOf, statementsOf } from '../invoices/ledger';
 import { chargeStatement } from './collecting';
 import { mandatesOf } from './mandates';
 import { monthlyPaymentRules } from './monthly-payment';
-import { statementsOf, withCurrentInvoices } from './statements';
+import { withCurrentInvoices } from './statements';
 
 /** Sets up the monthly payment of a child whose second parent has agreed to pay, in a club that collects up to 60. */
 function month() {

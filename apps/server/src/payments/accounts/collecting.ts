@@ -3,10 +3,11 @@ import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletOfMember } from '../checkout/wallet';
-import { ledgerOf, paymentTotalOf, type StoredInvoice } from '../invoices/ledger';
+import type { StoredStatement } from '../invoices/ledger';
+import { ledgerOf, paymentTotalOf, statementsOf, type StoredInvoice } from '../invoices/ledger';
 import { mandatesOf } from './mandates';
 import { monthlyPaymentRules } from './monthly-payment';
-import { keepOnlyInvoices, splitStatement, statementsOf, type StoredStatement } from './statements';
+import { keepOnlyInvoices, splitStatement } from './statements';
 
 /** One monthly payment: the invoices, who pays them, and which of the club’s accounts gets the money. */
 interface MonthlyCharge {

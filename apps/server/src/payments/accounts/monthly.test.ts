@@ -15,12 +15,11 @@ import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
 import { providerOf } from '../checkout/provider';
 import { ownWallet } from '../checkout/wallet';
-import { ledgerOf } from '../invoices/ledger';
+import { ledgerOf, statementsOf } from '../invoices/ledger';
 import { sendTemplateMail } from '../invoices/mails';
 import { createInvoices } from '../invoices/making';
 import { shopOf } from '../products/shop';
 import { monthlyPaymentRules, monthlyPaymentSetting } from './monthly-payment';
-import { statementsOf } from './statements';
 
 it('collects the monthly payments on the fifth, and notifies members before and after', () => {
   const world = new World();

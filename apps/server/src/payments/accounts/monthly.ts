@@ -5,12 +5,13 @@ import { runInBackground } from '../../background';
 import { Refusal, Session } from '../../handlers';
 import { recipientsOf } from '../../letters';
 import type { StoredClub, World } from '../../world';
-import { type Ledger, ledgerOf, loadedLedgers, type StoredInvoice } from '../invoices/ledger';
+import type { StoredStatement } from '../invoices/ledger';
+import { type Ledger, ledgerOf, loadedLedgers, statementsOf, type StoredInvoice } from '../invoices/ledger';
 import { remindOfInvoices } from '../invoices/overdue';
 import { notifyOfAutomaticPayment } from '../invoices/telling';
 import { collectMonthlyPayment } from './collecting';
 import { type MonthlyPaymentRules, monthlyPaymentRules, monthlyPaymentSetting } from './monthly-payment';
-import { keepOnlyInvoices, splitStatement, statementsOf, type StoredStatement } from './statements';
+import { keepOnlyInvoices, splitStatement } from './statements';
 
 /**
  * The monthly statements are created at 10:00 UTC on the first day of the month. All clubs use the same moment, so that

@@ -7,7 +7,7 @@ import { RequestDispatcher } from '../../request-dispatcher';
 import { requestSender } from '../../testing/asking';
 import { completeRequest } from '../../testing/whole';
 import { World } from '../../world';
-import { statementsOf } from './statements';
+import { statementsOf } from '../invoices/ledger';
 
 it('updates a disputed monthly payment when a treasurer changes its invoices', async () => {
   const world = new World();

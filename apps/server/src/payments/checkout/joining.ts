@@ -1,7 +1,7 @@
 import type { UserTeams } from '@common/wire/payments/checkout';
 import type { InvoiceProduct } from '@common/wire/payments/invoices';
+import { addGuardiansToTeam, putOnTeam } from '../../contacts/joining-team';
 import { member as openMember, team as openTeam } from '../../contacts/record-access';
-import { addGuardiansToTeam, putOnTeam } from '../../contacts/roles';
 import type { Session, UntrustedId } from '../../handlers';
 import type { World } from '../../world';
 import type { StoredInvoice } from '../invoices/ledger';

@@ -10,12 +10,13 @@ import {
 } from '@common/invoices';
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
 import type { ServerOnly } from '@common/visibility';
+import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { areaState } from '../../area-state';
 import { eventsOf, sendableEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
 import type { World } from '../../world';
-import { statementsOf } from '../accounts/statements';
+import { createDemoStatements } from '../accounts/demo-statements';
 import { isOnTeam, joinPurchasedTeams, type TeamPlace } from '../checkout/joining';
 import { providerOf, type Intent } from '../checkout/provider';
 import { createDemoInvoices } from './demo';
@@ -596,6 +597,17 @@ export const ledgerOf = (world: World) => ledgersOf(world).getOrCreate;
 /** The ledgers that are already in memory, by club. */
 export const loadedLedgers = (world: World): ReadonlyMap<string, Ledger> => ledgersOf(world).ledgers;
 
+/** All monthly statements, by id. */
+export const statementsOf = areaState((world) => {
+  const statements = createDemoStatements(world, ledgerOf(world));
+  // Creating the demo’s statements has changed some invoices. Discard the list of these changes, so that nobody is
+  // notified of them.
+  for (const ledger of loadedLedgers(world).values()) {
+    ledger.takeChangedUserIds();
+  }
+  return new Map(statements.map((statement) => [statement.autoPayStatementId, statement]));
+});
+
 /** The id of the person who has deferred the payment, or 0. A parent can defer the payment of a child. */
 export const deferringUserId = (invoice: StoredInvoice): number =>
   isDeferredInvoice(invoice) ? (invoice.deferredById ?? 0) : 0;
@@ -624,3 +636,6 @@ export function isForMember(invoice: StoredInvoice, userAccountId: number): bool
 
   return stripeInvoiceItems.some((item) => item.userAccountId === userAccountId);
 }
+
+/** A monthly statement as the server stores it. */
+export type StoredStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: StoredInvoice[] };

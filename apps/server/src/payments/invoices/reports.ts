@@ -13,7 +13,7 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture, EventType } from '@common/wire/events';
 import type { EventFeeSummary, InvoiceFilter, InvoicesMethods } from '@common/wire/payments/invoices';
 import { team as openTeam } from '../../contacts/record-access';
-import { withTeamsBelow } from '../../events/state';
+import { withTeamsBelow } from '../../contacts/records';
 import { EventView } from '../../events/view';
 import {
   allow,

@@ -1,8 +1,8 @@
 import { guardianIdsOf, treasurerLabelIds } from '@common/members';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { MemberView } from '../../contacts/records';
+import { MemberView, withTeamsBelow } from '../../contacts/records';
 import { directoryOf } from '../../contacts/state';
-import { eventsOf, withTeamsBelow, type StoredEvent } from '../../events/state';
+import { eventsOf, type StoredEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { refuseUnless, type Session } from '../../handlers';
 import { isSamePerson } from '../../registration/same-person';

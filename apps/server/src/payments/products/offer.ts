@@ -6,8 +6,9 @@ import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { InvoiceItem } from '@common/wire/payments/invoices';
 import type { Concession, Product } from '@common/wire/payments/products';
+import { withTeamsBelow } from '../../contacts/records';
 import { isDeclined } from '../../contacts/state';
-import { eventsOf, withTeamsBelow } from '../../events/state';
+import { eventsOf } from '../../events/state';
 import { refuseUnless, type Session, type UntrustedId } from '../../handlers';
 import { isMissingId } from '../../record-access';
 import type { Member } from '../../world';
@@ -17,6 +18,7 @@ import { openPayer, openPrice } from '../record-access';
 import { createInvoiceProduct, isExistingProduct, productName, shopOf } from './shop';
 
 const TYPES_WITH_FREE_AMOUNT: number[] = [ProductType.Fine, ProductType.Donation];
+
 /** Everybody can buy these products, even people whom the club has declined. */
 const TYPES_FOR_EVERYBODY: number[] = [ProductType.Merchandise, ProductType.Donation];
 const TYPES_SOLD_AT_EVENTS: number[] = [

@@ -10,7 +10,7 @@ import type {
   RequiredProduct,
 } from '@common/wire/payments/products';
 import { areaState } from '../../area-state';
-import { withTeamsBelow } from '../../events/state';
+import { withTeamsBelow } from '../../contacts/records';
 import { refuseUnless } from '../../handlers';
 import type { World } from '../../world';
 import { createDemoGroups, createDemoProducts } from './demo';

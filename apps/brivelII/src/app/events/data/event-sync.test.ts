@@ -6,7 +6,7 @@ import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { rolesOf } from '../../../../../server/src/contacts/roles';
+import { rolesOf } from '../../../../../server/src/contacts/records';
 import { removeFromFutureEvents } from '../../../../../server/src/events/leaving-team';
 import { calendarOf, sendableEvent, type StoredEvent } from '../../../../../server/src/events/state';
 import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';

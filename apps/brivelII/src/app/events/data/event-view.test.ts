@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { isSelected } from '@common/events';
 import type { Method } from '@common/wire/wire';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { rolesOf } from '../../../../../server/src/contacts/roles';
+import { rolesOf } from '../../../../../server/src/contacts/records';
 import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { EventFixtureService } from './event-fixture.service';
