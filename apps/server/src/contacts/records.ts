@@ -34,6 +34,8 @@ import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, StoredClub, Team, TeamRole, World } from '../world';
 import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
 
+type ClubContext = Pick<Session, 'world' | 'club'>;
+
 /** All teams, sections and groups of a club, also deleted ones and those of earlier seasons. */
 export function labelsOf(world: World, club: string): ContactLabel[] {
   const { labels } = directoryOf(world);
@@ -47,10 +49,7 @@ export function labelsOf(world: World, club: string): ContactLabel[] {
 }
 
 /** Returns these teams and sections, together with all teams below them at any level. */
-export function withTeamsBelow(
-  { world, club }: Pick<Session, 'world' | 'club'>,
-  teamIds: readonly number[],
-): number[] {
+export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly number[]): number[] {
   const labels = labelsOf(world, club).filter(isLive);
   const collectedIds = new Set(teamIds);
   let previousCount: number;
@@ -67,7 +66,7 @@ export function withTeamsBelow(
 
 /** The accepted members of these teams, and with `includeTeamsBelow` also those of all teams below them. */
 export function membersOfTeams(
-  { world, club }: Pick<Session, 'world' | 'club'>,
+  { world, club }: ClubContext,
   teamIds: readonly number[],
   includeTeamsBelow = false,
 ): Member[] {

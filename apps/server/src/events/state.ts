@@ -397,6 +397,38 @@ export function notifyCalendarListeners({ world, club }: ClubContext): void {
   }
 }
 
+/**
+ * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
+ * members.
+ */
+export function pushUpdatedInvitees(
+  calendar: Calendar,
+  event: StoredEvent,
+  members: readonly Member[],
+): void {
+  const { world, club } = calendar;
+  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
+  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
+  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
+}
+
+/** Removes a member who no longer manages a team from the events that they have created for this team. */
+export function removeCreatorFromTeamEvents(
+  calendar: Calendar,
+  { userAccountId }: Member,
+  teamId: number,
+): void {
+  const { world, club } = calendar;
+  for (const event of calendar.futureEvents) {
+    const { creatorId, contactLabelIds } = event;
+    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
+    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
+    if (isOwnEventOfTeam && !managesEventTeam()) {
+      calendar.removeCreator(event);
+    }
+  }
+}
+
 /** Finds the venue with a printed check-in code, in any club. */
 export function findVenueByCheckInCode(
   world: World,
@@ -487,35 +519,3 @@ export type ClubContext = Pick<Calendar, 'world' | 'club'>;
 /** The members whom an event invites because of their team. Guests aren’t included. */
 export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
   membersOfTeams(clubContext, event.contactLabelIds, invitesTeamsBelow(event));
-
-/**
- * Makes open apps load the list of invited people again. This concerns the event’s managers, and the families of these
- * members.
- */
-export function pushUpdatedInvitees(
-  calendar: Calendar,
-  event: StoredEvent,
-  members: readonly Member[],
-): void {
-  const { world, club } = calendar;
-  const familyIds = calendar.isVisibleToInvitees(event) ? familyIdsOf(members) : [];
-  const receiverIds = [...familyIds, ...eventManagerIdsOf(world, club, event)];
-  world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
-}
-
-/** Removes a member who no longer manages a team from the events that they have created for this team. */
-export function removeCreatorFromTeamEvents(
-  calendar: Calendar,
-  { userAccountId }: Member,
-  teamId: number,
-): void {
-  const { world, club } = calendar;
-  for (const event of calendar.futureEvents) {
-    const { creatorId, contactLabelIds } = event;
-    const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
-    const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
-    if (isOwnEventOfTeam && !managesEventTeam()) {
-      calendar.removeCreator(event);
-    }
-  }
-}

@@ -3,8 +3,13 @@ import { fromMinorUnits, sumAmounts, toMinorUnits } from '@common/money';
 import { refuseUnless, type Session } from '../../handlers';
 import { providerOf } from '../checkout/provider';
 import { walletOfMember } from '../checkout/wallet';
-import type { StoredStatement } from '../invoices/ledger';
-import { ledgerOf, paymentTotalOf, statementsOf, type StoredInvoice } from '../invoices/ledger';
+import {
+  ledgerOf,
+  paymentTotalOf,
+  statementsOf,
+  type StoredInvoice,
+  type StoredStatement,
+} from '../invoices/ledger';
 import { mandatesOf } from './mandates';
 import { monthlyPaymentRules } from './monthly-payment';
 import { keepOnlyInvoices, splitStatement } from './statements';

@@ -10,10 +10,11 @@ import { DISPUTE_MESSAGE, disputedStatementIdOf } from './demo-dispute';
 /** In the demo, monthly payments are taken four days after the month has begun. */
 const DEMO_REVIEW_MS = 4 * DAY_MS;
 
-type LedgerOfClub = (club: string) => Ledger;
-
 /** Creates the statements of all demo clubs. The member Noor has objected to one of them. */
-export function createDemoStatements(world: World, ledgerOfClub: LedgerOfClub): StoredStatement[] {
+export function createDemoStatements(
+  world: World,
+  ledgerOfClub: (club: string) => Ledger,
+): StoredStatement[] {
   const noorsId = world.personNamed('Noor Haddad').userAccountId;
   const disputedStatement = createDisputedStatement(world, 'saltmarsh', ledgerOfClub('saltmarsh'), noorsId);
   const clubsWithMonthlyPayments = world.demoClubs().filter(({ autoPayLimit }) => autoPayLimit);

@@ -5,8 +5,14 @@ import { runInBackground } from '../../background';
 import { Refusal, Session } from '../../handlers';
 import { recipientsOf } from '../../letters';
 import type { StoredClub, World } from '../../world';
-import type { StoredStatement } from '../invoices/ledger';
-import { type Ledger, ledgerOf, loadedLedgers, statementsOf, type StoredInvoice } from '../invoices/ledger';
+import {
+  type Ledger,
+  ledgerOf,
+  loadedLedgers,
+  statementsOf,
+  type StoredInvoice,
+  type StoredStatement,
+} from '../invoices/ledger';
 import { remindOfInvoices } from '../invoices/overdue';
 import { notifyOfAutomaticPayment } from '../invoices/telling';
 import { collectMonthlyPayment } from './collecting';

@@ -49,6 +49,9 @@ export type StoredInvoice = ServerOnly<Invoice> & {
   joinedTeams?: TeamPlace[];
 };
 
+/** A monthly statement as the server stores it. */
+export type StoredStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: StoredInvoice[] };
+
 /** The price of an invoice online and in cash. */
 export type InvoicePrice = Required<Pick<Invoice, 'amount' | 'amountCash'>>;
 
@@ -636,6 +639,3 @@ export function isForMember(invoice: StoredInvoice, userAccountId: number): bool
 
   return stripeInvoiceItems.some((item) => item.userAccountId === userAccountId);
 }
-
-/** A monthly statement as the server stores it. */
-export type StoredStatement = Omit<AutoPayStatement, 'stripeInvoices'> & { stripeInvoices: StoredInvoice[] };
