@@ -1,9 +1,9 @@
+import { clubTools } from '@app/home/data/club-tools';
 import { expect, it } from 'vitest';
 import { areas, routes } from './app.routes';
 import { linkTargets } from './chats/data/link-targets';
 import type { PageLink } from './home/data/goto-page.service';
 import { hasPage } from './home/data/tabs';
-import { clubTools } from './manage-club/data/club-tools';
 import { searchEntries } from './search/data/entries';
 import { managerShortcuts } from './search/data/search-pages';
 import { brandingSlide, documentsSlide, tutSlides } from './sign-up/data/onboarding-slides';

@@ -1,6 +1,6 @@
 import type { Job } from '@app/area-slots';
+import type { ToolName } from '@app/home/data/club-tools';
 import type { PageLink } from '@app/home/data/goto-page.service';
-import type { ToolName } from '@app/manage-club/data/club-tools';
 import type { Rights } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';

@@ -1,5 +1,5 @@
 import { InjectionToken, type Injector, type Type } from '@angular/core';
-import type { ParamTarget } from '@app/chats/data/open-chat.service';
+import type { ParamTarget } from '@app/home/data/open-chat.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import type { GraphicSubject } from '@app/vimbly/data/vimbly.service';
 import type { ProductType } from '@common/product-type';

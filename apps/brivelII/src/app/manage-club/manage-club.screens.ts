@@ -1,7 +1,7 @@
+import type { ToolGroup } from '@app/home/data/club-tools';
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import type { ToolGroup } from './data/club-tools';
 
 // The modals of this area that other areas can open.
 

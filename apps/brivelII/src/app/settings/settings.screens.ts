@@ -1,3 +1,4 @@
+import type { BrandColour } from '@app/shared/data/colour-scan.service';
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { Conversation } from '@common/wire/chats';
 import type { Branding } from '@common/wire/club';
@@ -8,8 +9,6 @@ import type { ClubRecord } from '@common/wire/session';
 /** Asks people how they like the app. Open it with `RatingService`. */
 export const rating: ModalLoader<{ conversation: Conversation }, void> = () =>
   import('./components/rating-modal.component').then((m) => m.RatingModalComponent);
-
-export type BrandColour = 'bgColor' | 'textColor' | 'highlight' | 'highlightContrast';
 
 /** Lets administrators change the club's branding, with a preview. */
 export const appBranding: ModalLoader<{ section: 'colours' | 'logo' | 'cover' }, void> = () =>

@@ -2,6 +2,7 @@ import { NgTemplateOutlet } from '@angular/common';
 import { booleanAttribute, Component, computed, effect, inject, input, output, signal } from '@angular/core';
 import { Router } from '@angular/router';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -60,7 +61,6 @@ import {
   userColour,
   usersWithReceipt,
 } from '../data/message-view';
-import { OpenChatService } from '../data/open-chat.service';
 import { isChat } from '../data/recipients';
 import { DisputeMessageComponent } from './dispute-message.component';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';

@@ -21,9 +21,6 @@ import {
 import '@app/shared/icons';
 import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service';
 import { cloudDrive } from '@app/shared/shared.screens';
-import { intentId, toChatMessage } from '@app/website/data/bot-intents';
-import { BrivelChatBotService } from '@app/website/data/brivel-chat-bot.service';
-import { faqChatbot, intentList } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { BROADCAST_CHAT_ID, type PollQuestion } from '@common/wire/chats';
 import type { ClubRecord } from '@common/wire/session';
@@ -31,6 +28,8 @@ import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { gifSearch, newPoll } from '../chats.screens';
+import { intentId, toChatMessage } from './bot-intents';
+import { BrivelChatBotService } from './brivel-chat-bot.service';
 import { ChatService } from './chat.service';
 import { PollsService } from './polls.service';
 
@@ -267,6 +266,7 @@ export class AttachmentSheetService {
     intents: BotIntent[],
     event: Event | undefined,
   ): Promise<{ action?: string; intent?: BotIntent }> {
+    const { intentList } = await import('@app/website/website.screens');
     const component = await intentList();
     const popover = await this.popovers.create({
       component,
@@ -284,6 +284,7 @@ export class AttachmentSheetService {
     const editIntentId = intentId(intent);
     const answerToEdit = { displayName: intent.displayName, intentId: editIntentId };
     const inputs = { editIntentId, blockData: { isBlockEdit: true, blockData: answerToEdit } };
+    const { faqChatbot } = await import('@app/website/website.screens');
     await this.modals.open(faqChatbot, inputs, sidePanel);
   }
 

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { StoreCollection } from '@app/session/data/store/schema';
@@ -21,7 +22,6 @@ import { completeRequest } from '../../../../../server/src/testing/whole';
 import { World } from '../../../../../server/src/world';
 import { hasOnlyOwnBroadcasts } from './chat-list';
 import { ChatService } from './chat.service';
-import { OpenChatService } from './open-chat.service';
 import { PollsService } from './polls.service';
 import { StoredConversationsService } from './stored-conversations.service';
 

@@ -877,7 +877,7 @@ export abstract class Sending extends Messages {
 
   private async openChatOfToast(conversationId: number): Promise<void> {
     const [{ OpenChatService }, { ModalService }] = await Promise.all([
-      import('./open-chat.service'),
+      import('@app/home/data/open-chat.service'),
       import('@app/shared/modal.service'),
     ]);
     // The person may be asked whether to discard unsaved changes. If they stay, the chat isn't opened.

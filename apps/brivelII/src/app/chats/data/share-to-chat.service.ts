@@ -1,4 +1,5 @@
 import { inject, Service } from '@angular/core';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { dataUrlToFile } from '@app/shared/data/files/file-handling.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
@@ -8,7 +9,6 @@ import { chooseChat } from '../chats.screens';
 import { ChatAttachmentsService } from './chat-attachments.service';
 import { ChatService } from './chat.service';
 import { escapeTypedText } from './message-text';
-import { OpenChatService } from './open-chat.service';
 
 /** Sends something to a chat that was created in this app, such as a graphic, or that another app has shared. */
 @Service()

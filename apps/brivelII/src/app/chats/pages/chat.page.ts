@@ -16,6 +16,7 @@ import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-i
 import { ActivatedRoute } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import type { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -83,7 +84,6 @@ import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
 import { firstUnreadMessageId, marksMessagesByHand } from '../data/message-view';
-import { OpenChatService } from '../data/open-chat.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
 /** While the newest message is at most this far below the visible area, the chat scrolls along with new messages. */

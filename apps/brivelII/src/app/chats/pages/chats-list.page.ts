@@ -20,6 +20,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -60,7 +61,6 @@ import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
 import { marksMessagesByHand } from '../data/message-view';
-import { OpenChatService } from '../data/open-chat.service';
 
 /** Pulling the list down this many times as far as for a normal refresh loads all chats again. */
 const BIG_PULL_PROGRESS = 3;

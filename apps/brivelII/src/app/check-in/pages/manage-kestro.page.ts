@@ -2,14 +2,13 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { EventPickersService } from '@app/events/data/event-pickers.service';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { KestroCheckInsService } from '@app/events/data/kestro-check-ins.service';
 import { contactDetail } from '@app/member/member.screens';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -27,6 +26,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { tryGoBack } from '@app/shared/data/go-back';
 import { normaliseForSearch } from '@app/shared/data/search-text';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -57,7 +57,6 @@ import {
   findUniquePeople,
   type ReportKind,
 } from '../data/check-in-report';
-import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { VenuePosterService } from '../data/venue-poster.service';
 
 /** The number of rows that are added to the list when the person scrolls to its end. */
@@ -493,6 +492,7 @@ export class ManageKestroPage {
     const membersById = new Map(members.map((member) => [member.userAccountId, member]));
     const receivers = checkIns.flatMap(({ userAccountId }) => membersById.get(userAccountId) ?? []);
     this.showCount('notified', receivers.length);
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
     await this.modals.open(
       broadcastComposer,
       { sendType: 'broadcast', showChoice: true, isModal: true, recipientUserAccounts: receivers },

@@ -1,5 +1,4 @@
 import { inject, Service } from '@angular/core';
-import { shareWithMembers } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -75,6 +74,7 @@ export class FolderEditingService {
     folderDisplay: FolderContents,
   ): Promise<void> {
     if (action === 'share') {
+      const { shareWithMembers } = await import('@app/chats/chats.screens');
       await this.general.shareThis(item, shareWithMembers);
     } else if (action === 'delete') {
       await this.deleteItem(item);

@@ -4,7 +4,6 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import type { PageLoader } from '@app/shared/modal.service';
-import { allTeams, teamPage, teamsList } from '@app/team/team.screens';
 import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -20,6 +19,7 @@ export class TeamPagesService {
 
   async openTeam(contactLabel: ContactLabel): Promise<void> {
     const path = `club/team/${contactLabel.contactLabelId}`;
+    const { teamPage } = await import('@app/team/team.screens');
     await this.openPage(path, teamPage, { contactLabel, currentClub: this.clubs.getCurrentClub() });
   }
 
@@ -34,10 +34,12 @@ export class TeamPagesService {
   }
 
   async openTeamList(): Promise<void> {
+    const { teamsList } = await import('@app/team/team.screens');
     await this.openPage('club/teams', teamsList, { currentClub: this.clubs.getCurrentClub() });
   }
 
   async openAllTeams(): Promise<void> {
+    const { allTeams } = await import('@app/team/team.screens');
     await this.openPage('club/allTeams', allTeams, {});
   }
 

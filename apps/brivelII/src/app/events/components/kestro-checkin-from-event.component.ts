@@ -1,8 +1,6 @@
 import { Component, computed, inject, input, signal, untracked } from '@angular/core';
-import { confirmCheckIn } from '@app/check-in/check-in.screens';
 import { toCheckInContact } from '@app/check-in/data/check-in-people.service';
 import { CheckInService } from '@app/check-in/data/check-in.service';
-import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -18,6 +16,7 @@ import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
+import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 
 type Person = Contact | CurrentUser;
 
@@ -98,6 +97,7 @@ export class KestroCheckInFromEventComponent {
   protected readonly checkIn = new Task(async (person: Person) => {
     const event = this.event();
     this.prepareCheckIn(event, person);
+    const { confirmCheckIn } = await import('@app/check-in/check-in.screens');
     const isCheckedIn = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
     this.checkInService.clearInEventCheckIn();
     if (!isCheckedIn) return;

@@ -1,7 +1,6 @@
 import { computed, effect, inject, Service, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { CheckInService } from '@app/check-in/data/check-in.service';
-import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
@@ -20,6 +19,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
 import { InviteNewsService } from './invite-news.service';
+import { KestroCheckInsService } from './kestro-check-ins.service';
 import { reloadInvitedWhenMembersJoin } from './newcomers';
 
 export type RegisterSort = 'availabilityName' | 'lastNameFirstName';

@@ -1,6 +1,5 @@
 import { createEnvironmentInjector, EnvironmentInjector } from '@angular/core';
 import { TestBed } from '@angular/core/testing';
-import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { GetInitialsPipe } from '@app/shared/pipes/get-initials.pipe';
 import { isSelected } from '@common/events';
@@ -15,6 +14,7 @@ import { requestSender } from '../../../../../server/src/testing/asking';
 import { signIn } from '../../../../../server/src/testing/device';
 import { AttendanceRegisterService } from './attendance-register.service';
 import { EventFixtureService } from './event-fixture.service';
+import { KestroCheckInsService } from './kestro-check-ins.service';
 
 beforeEach(() => vi.useFakeTimers());
 afterEach(() => vi.useRealTimers());

@@ -1,6 +1,6 @@
 import { inject, Service, signal } from '@angular/core';
-import type { ParamTarget } from '@app/chats/data/open-chat.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import type { ParamTarget } from '@app/home/data/open-chat.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { invoicedMemberIds } from '@app/payments/invoices/data/membership-rows';

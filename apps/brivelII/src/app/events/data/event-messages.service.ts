@@ -1,11 +1,10 @@
 import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { ChatService } from '@app/chats/data/chat.service';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -211,6 +210,7 @@ export class EventMessagesService {
       recipientUserAccounts,
       messageType,
     } as const;
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
     await this.modals.open(broadcastComposer, inputs, sidePanel);
   }
 

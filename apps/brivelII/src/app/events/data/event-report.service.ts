@@ -5,7 +5,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
 import { RoPublishService } from '@app/website/data/ro-publish.service';
-import { pageEditor } from '@app/website/website.screens';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
@@ -77,6 +76,7 @@ export class EventReportService {
     const webPage = await this.loader.withLoader(() => pages.findOrCreate(path, event, teams));
     if (!webPage) return;
 
+    const { pageEditor } = await import('@app/website/website.screens');
     await this.modals.open(pageEditor, { webPage }, { id: 'diy-page', cssClass: 'diy-page' });
     this.editorVisitCount.update((count) => count + 1);
   }

@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
 import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
-import { newPost } from '@app/newsfeed/newsfeed.screens';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -19,7 +18,6 @@ import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { requestFeature } from '@app/website/website.screens';
 import { Environment } from '@common/environment';
 import { eventStart, isPublicEvent } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
@@ -148,6 +146,7 @@ export class OpenEventActionsService {
       currentClub: this.view.currentClub(),
       currentUser: this.view.currentUser(),
     };
+    const { requestFeature } = await import('@app/website/website.screens');
     await this.modals.open(requestFeature, inputs, { backdropDismiss: false });
     this.userActions.record('clickedPromote');
   }
@@ -313,6 +312,7 @@ export class OpenEventActionsService {
     const isConfirmed = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
     if (isConfirmed) {
       const inputs = { postEventFixtureId: eventFixtureId };
+      const { newPost } = await import('@app/newsfeed/newsfeed.screens');
       await this.modals.open(newPost, inputs, { cssClass: 'inset-growing-modal' });
     }
   }

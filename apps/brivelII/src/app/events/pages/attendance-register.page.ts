@@ -15,6 +15,7 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { invoicePartFor } from '@app/payments/invoices/data/event-review';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -53,7 +54,6 @@ import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import { invoicePartFor } from '../data/event-review';
 import { EventRightsService } from '../data/event-rights.service';
 import { lacksTicket } from '../data/invited';
 

@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';

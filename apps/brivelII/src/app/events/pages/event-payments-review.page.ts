@@ -12,12 +12,20 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { broadcastComposer } from '@app/chats/chats.screens';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import {
+  paidButNotInvited,
+  type PaymentReviewRow,
+  paymentReviewRows,
+  paymentReviewTotals,
+  type ReviewSection,
+  spacesSold,
+  treasurerSummary,
+} from '@app/payments/invoices/data/event-review';
 import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { paymentStatusKey } from '@app/payments/invoices/data/invoice-state';
@@ -58,15 +66,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import {
-  paidButNotInvited,
-  type PaymentReviewRow,
-  paymentReviewRows,
-  paymentReviewTotals,
-  type ReviewSection,
-  spacesSold,
-  treasurerSummary,
-} from '../data/event-review';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
@@ -328,6 +327,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     void this.toasts.presentToast(
       this.language.text(`teamPayments.messageAll.${this.currentSection()}`, { count: recipients.length }),
     );
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
     await this.modals.open(
       broadcastComposer,
       { sendType: 'broadcast', showChoice: false, isModal: true, recipientUserAccounts: recipients },

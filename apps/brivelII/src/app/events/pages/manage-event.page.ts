@@ -11,9 +11,8 @@ import {
   untracked,
 } from '@angular/core';
 import { Router } from '@angular/router';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { KestroCheckInsService } from '@app/check-in/data/kestro-check-ins.service';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -62,6 +61,7 @@ import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
 import { answerOrTicket, lacksTicket } from '../data/invited';
 import { type InviteeRow, type SortChoice, sortInvitees } from '../data/invitee-order';
+import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { type MemberMark, memberMarks, memberMarksOf } from '../data/member-marks';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';

@@ -41,6 +41,7 @@ import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service'
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import { PublishEventLoaderService } from '@app/website/data/publish-event-loader.service';
 import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
 import { dependantIdsOf, fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -76,7 +77,6 @@ import type { MatchResult } from '../data/match-result';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import type { EventOption } from '../data/open-event-options';
 import { PlayCricketService } from '../data/play-cricket.service';
-import { PublishEventLoaderService } from '../data/publish-event-loader.service';
 import { attendanceRegister, manageEventPage, manageEventPath, matchResultForm } from '../events.screens';
 
 type Section = 'details' | 'teamsheet';

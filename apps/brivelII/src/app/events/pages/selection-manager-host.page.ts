@@ -1,6 +1,5 @@
 import { Component, computed, inject, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { RightsService } from '@app/session/data/rights.service';
@@ -9,6 +8,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { createListBackHandler } from '@app/shared/data/go-back';
 import { ignoreNextClick } from '@app/shared/data/ignore-release';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

@@ -1,10 +1,10 @@
 import { Component, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import type { MatchFilterEntry } from '@app/shared/data/selection-changes';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';

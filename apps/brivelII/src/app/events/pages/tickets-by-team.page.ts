@@ -1,6 +1,11 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import {
+  ticketsByTeam,
+  type PaymentReviewRow,
+  type TeamTicketGroup,
+} from '@app/payments/invoices/data/event-review';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -10,7 +15,6 @@ import { ModalScreen } from '@app/shared/modal.service';
 import { chargedAmount } from '@common/invoices';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ticketsByTeam, type PaymentReviewRow, type TeamTicketGroup } from '../data/event-review';
 
 /** The teams of an event with the number of their tickets. A tap on a team shows its people. */
 @Component({

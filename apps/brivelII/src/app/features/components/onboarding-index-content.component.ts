@@ -2,6 +2,7 @@ import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { lazySignal } from '@app/shared/data/lazy-signal';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { pageReader } from '@app/website/website.screens';
@@ -9,7 +10,6 @@ import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, from, startWith, switchMap } from 'rxjs';
 import { type ActiveDemoTab, type Guide, OnboardingDemoService } from '../data/onboarding-demo.service';
-import { TutorialOpenerService } from '../data/tutorial-opener.service';
 
 /** The help pages for tabs that have no guides. */
 const helpKeyByTab: Record<string, string> = {

@@ -3,7 +3,7 @@ import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { SiteFilesReader } from '@app/website/data/site-files';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { firstValueFrom } from 'rxjs';
 import { expect, it } from 'vitest';

@@ -4,7 +4,7 @@ import { NavigationEnd, Router } from '@angular/router';
 import type { HelpEntry } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
-import { SiteFilesReader } from '@app/website/data/site-files';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';

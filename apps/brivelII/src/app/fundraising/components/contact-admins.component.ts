@@ -1,5 +1,5 @@
 import { Component, inject, input } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { CurrentUser } from '@common/wire/session';

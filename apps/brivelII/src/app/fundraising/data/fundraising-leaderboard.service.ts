@@ -3,8 +3,8 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { SaveJsonService } from '@app/website/data/save-json.service';
-import { isFileMissingError, SiteFilesReader } from '@app/website/data/site-files';
+import { SaveJsonService } from '@app/shared/data/files/save-json.service';
+import { isFileMissingError, SiteFilesReader } from '@app/shared/data/files/site-files';
 import {
   leaderboard,
   type LeaderboardData,

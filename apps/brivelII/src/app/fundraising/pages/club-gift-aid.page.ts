@@ -1,4 +1,5 @@
 import { Component, computed, inject, signal } from '@angular/core';
+import { SwiftAidApiService } from '@app/payments/checkout/data/swift-aid-api.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
@@ -8,7 +9,6 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
-import { SwiftAidApiService } from '../data/swift-aid-api.service';
 
 /** Connects a British club with the agency that claims tax back on donations. */
 @Component({

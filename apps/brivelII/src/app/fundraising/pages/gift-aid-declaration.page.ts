@@ -8,6 +8,7 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
+import { SwiftAidApiService } from '@app/payments/checkout/data/swift-aid-api.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -19,7 +20,6 @@ import type { GiftAidDonor } from '@common/wire/fundraising';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { FundraisingPictureComponent } from '../components/fundraising-picture.component';
-import { SwiftAidApiService } from '../data/swift-aid-api.service';
 
 type Step = 'checkAuth' | 'activeAuth' | 'inActiveAuth' | 'donorDetails';
 

@@ -2,7 +2,6 @@ import { afterNextRender, Component, computed, DestroyRef, ElementRef, inject, s
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
-import { QueueBadgesComponent } from '@app/session/components/queue-badges.component';
 import { assumedLogin } from '@app/session/data/assumed-login';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -17,6 +16,7 @@ import { firstValueFrom, map, of, switchMap } from 'rxjs';
 import { ConnectionBannerService, isLostConnection } from '../data/connection-banner.service';
 import { keepPagesInPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
+import { QueueBadgesComponent } from './queue-badges.component';
 
 /** If the page's data is older than this, the banner says how old it is. */
 const OUTDATED_AFTER_MS = HOUR_MS;

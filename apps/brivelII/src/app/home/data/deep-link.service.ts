@@ -1,6 +1,5 @@
 import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -11,6 +10,7 @@ import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { parseRegistrationLink } from '@common/registration-link';

@@ -1,6 +1,5 @@
 import { TestBed } from '@angular/core/testing';
 import { Router } from '@angular/router';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -11,6 +10,7 @@ import { AttachmentPickerService } from '@app/shared/data/attachments/attachment
 import { MobileHomeService } from '@app/shared/data/mobile-home.service';
 import { ShareToService } from '@app/shared/data/share-to.service';
 import { TeamDataService } from '@app/shared/data/team-data.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { ModalController } from '@ionic/angular/modal-controller';

@@ -11,7 +11,6 @@ import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
-import { completeProfile } from '@app/sign-up/sign-up.screens';
 import { firstDefinedValue } from '@common/loadable';
 import { isWaiting, lacksGuardian } from '@common/members';
 import { wait } from '@common/wait';
@@ -104,6 +103,7 @@ export class HomeChecksService {
     }
 
     if (isProfileIncomplete) {
+      const { completeProfile } = await import('@app/sign-up/sign-up.screens');
       await this.modals.open(completeProfile, {}, { cssClass: 'new-check-profile', backdropDismiss: false });
     }
     await this.finishRegistration(user, club, registrationDesk);

@@ -1,5 +1,4 @@
 import { inject, Injector, Service } from '@angular/core';
-import { playCricketOptIn } from '@app/club/club.screens';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ClubFolderService } from '@app/shared/data/club-folder.service';
@@ -81,6 +80,7 @@ export class PlayCricketCheckService {
     this.ecbAdminDone = true;
     if (isUser && !(await this.canAskMember(currentUser, currentClub))) return;
 
+    const { playCricketOptIn } = await import('@app/club/club.screens');
     const answer = await this.modals.open(
       playCricketOptIn,
       { isUser, currentClub, currentUser },

@@ -1,14 +1,14 @@
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
-import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { WaitingWritesService } from '@app/session/data/waiting-writes.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { BrivelMailService } from '@app/shared/data/brivel-mail.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';

@@ -9,16 +9,16 @@ import {
   signal,
   viewChild,
 } from '@angular/core';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { type ToolName } from '@app/home/data/club-tools';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Loadable } from '@common/loadable';
 import type { ClubSeason } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type ToolName } from '../data/club-tools';
 import { tipsFor } from '../data/tool-tips';
 
 /** Suggestions for administrators, as a row of cards. */

@@ -1,10 +1,10 @@
 import { TestBed } from '@angular/core/testing';
 import { LanguageService } from '@app/platform/data/language.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
+import { BrivelMailService } from '@app/shared/data/brivel-mail.service';
 import { DAY_MS, HOUR_MS } from '@common/time';
 import type { ForwardedEmail } from '@common/wire/manage-club';
 import { afterEach, expect, it, test, vi } from 'vitest';
-import { BrivelMailService } from './brivel-mail.service';
 import { complaintRate, countOpens, figuresState, recipientLists } from './mail-lists';
 
 const email = (fields: Partial<ForwardedEmail>) => ({ sent: Date.now(), ...fields }) as ForwardedEmail;

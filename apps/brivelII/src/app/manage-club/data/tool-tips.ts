@@ -1,5 +1,5 @@
+import type { ToolName } from '@app/home/data/club-tools';
 import { DAY_MS } from '@common/time';
-import type { ToolName } from './club-tools';
 
 /** A card about something that a tool can do. */
 export interface TipCard {

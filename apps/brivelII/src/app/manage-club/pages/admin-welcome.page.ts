@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import type { ToolGroup } from '@app/home/data/club-tools';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { roadMap } from '@app/settings/settings.screens';
@@ -8,7 +9,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { ToolGroup } from '../data/club-tools';
 
 const toolGroupIcons = [
   ['setup', 'shield-outline'],

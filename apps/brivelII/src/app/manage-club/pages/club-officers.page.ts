@@ -3,6 +3,8 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
+import { roleBadgesOf } from '@app/member/data/club-roles';
+import { SpecialRolesService } from '@app/member/data/special-roles.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
@@ -17,8 +19,6 @@ import { isDeletedMember, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { combineLatest, map } from 'rxjs';
-import { roleBadgesOf } from '../data/club-roles';
-import { SpecialRolesService } from '../data/special-roles.service';
 import { editClubRoles } from '../manage-club.screens';
 
 /** The people who run the club, with their roles and rights. */

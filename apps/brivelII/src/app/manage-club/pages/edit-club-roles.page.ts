@@ -1,6 +1,14 @@
 import { Component, computed, inject, input, linkedSignal, type OnInit, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import {
+  fixtureRoles,
+  type RoleChoice,
+  roleChoiceOf,
+  type SpecialRole,
+  specialRoles,
+} from '@app/member/data/club-roles';
+import { SpecialRolesService } from '@app/member/data/special-roles.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -10,14 +18,6 @@ import { Task } from '@app/shared/task';
 import { rightsOf } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import {
-  fixtureRoles,
-  type RoleChoice,
-  roleChoiceOf,
-  type SpecialRole,
-  specialRoles,
-} from '../data/club-roles';
-import { SpecialRolesService } from '../data/special-roles.service';
 
 type RoleChanges = Partial<Omit<RoleChoice, 'manages'>>;
 

@@ -1,9 +1,9 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -12,6 +12,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { BrivelMailService } from '@app/shared/data/brivel-mail.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
@@ -23,7 +24,6 @@ import { Task } from '@app/shared/task';
 import { fullName, isDeletedMember } from '@common/members';
 import type { ForwardedEmail, MailEventItem } from '@common/wire/manage-club';
 import { TranslatePipe } from '@ngx-translate/core';
-import { BrivelMailService } from '../data/brivel-mail.service';
 import {
   complaintRate,
   countOpens,

@@ -2,6 +2,14 @@ import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ArticlesService } from '@app/club/data/articles.service';
+import {
+  type ClubTool,
+  clubTools,
+  startsWithPeopleTools,
+  type ToolGroup,
+  toolGroups,
+  type ToolName,
+} from '@app/home/data/club-tools';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { PaySetupService } from '@app/payments/accounts/data/pay-setup.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -31,14 +39,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubOverviewComponent } from '../components/club-overview.component';
 import { RewardsBannerComponent } from '../components/rewards-banner.component';
 import { ToolTipsComponent } from '../components/tool-tips.component';
-import {
-  type ClubTool,
-  clubTools,
-  startsWithPeopleTools,
-  type ToolGroup,
-  toolGroups,
-  type ToolName,
-} from '../data/club-tools';
 import { ManageService } from '../data/manage.service';
 import { adminWelcome, alertBannerSettings, manageClubOptions } from '../manage-club.screens';
 

@@ -1,6 +1,7 @@
 import { Component, computed, effect, inject, untracked, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
+import { toolOfUrl } from '@app/home/data/club-tools';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
@@ -8,7 +9,6 @@ import { administrationRights } from '@common/rights';
 import type { ViewWillEnter, ViewWillLeave } from '@ionic/angular';
 import { IonRouterOutlet } from '@ionic/angular/ion-router-outlet';
 import { filter, map, startWith } from 'rxjs';
-import { toolOfUrl } from '../data/club-tools';
 import { ManageClubPage } from './manage-club.page';
 
 /** One of the administration tools. On a wide screen, the list of all tools stands beside it. */

@@ -1,11 +1,11 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { BrivelMailService } from '@app/manage-club/data/brivel-mail.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { BrivelMailService } from '@app/shared/data/brivel-mail.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

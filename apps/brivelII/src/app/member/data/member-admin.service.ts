@@ -1,8 +1,6 @@
 import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { specialRoles } from '@app/manage-club/data/club-roles';
-import { SpecialRolesService } from '@app/manage-club/data/special-roles.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -17,7 +15,9 @@ import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
+import { specialRoles } from './club-roles';
 import { childrenWithoutOtherGuardian, guardiansWithoutOtherChildren } from './member-page';
+import { SpecialRolesService } from './special-roles.service';
 
 /** What administrators can do for a member, such as deleting them or making them an administrator. */
 @Service()

@@ -1,7 +1,6 @@
 import { inject, Service } from '@angular/core';
-import { composeEmail } from '@app/chats/chats.screens';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -105,6 +104,7 @@ export class MemberContactService {
       await this.alerts.showMessage('contactDetail.mail.guardian', explanation);
     }
     const isAboutChild = ageGroupOf(contact) === 'under18';
+    const { composeEmail } = await import('@app/chats/chats.screens');
     const composed = await this.modals.open(composeEmail, {
       to: [recipient],
       from: this.account.getCurrentUser(),

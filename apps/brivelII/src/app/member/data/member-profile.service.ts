@@ -1,9 +1,9 @@
 import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { BrivelSettingsService } from '@app/contacts/data/brivel-settings.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { BrivelSettingsService } from '@app/settings/data/brivel-settings.service';
 import type {
   BrivelSettings,
   Contact,

@@ -19,7 +19,6 @@ import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { PortraitService } from '@app/contacts/data/portrait.service';
 import { emailPreferences } from '@app/home/home.screens';
-import { FamilyLinksService } from '@app/members-center/data/family-links.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -57,6 +56,7 @@ import { MemberSelectionComponent } from '../components/member-selection.compone
 import { MemberSupportComponent } from '../components/member-support.component';
 import { RelativesListComponent } from '../components/relatives-list.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
+import { FamilyLinksService } from '../data/family-links.service';
 import { MemberAdminService } from '../data/member-admin.service';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberProfileService } from '../data/member-profile.service';

@@ -1,10 +1,4 @@
 import { Component, computed, effect, inject, input, linkedSignal, viewChild } from '@angular/core';
-import { describeFamilyOfApplicant } from '@app/members-center/data/applicants';
-import { DeclinedPaymentsService } from '@app/members-center/data/declined-payments.service';
-import {
-  WaitingDecisionService,
-  type WaitingDecision,
-} from '@app/members-center/data/waiting-decision.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -24,9 +18,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { MemberDataComponent } from '../components/member-data.component';
 import { MemberDetailsComponent } from '../components/member-details.component';
 import { UserTimelineComponent } from '../components/user-timeline.component';
+import { describeFamilyOfApplicant } from '../data/applicants';
+import { DeclinedPaymentsService } from '../data/declined-payments.service';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberViewService } from '../data/member-view.service';
 import { TeamQuestionService } from '../data/team-question.service';
+import { WaitingDecisionService, type WaitingDecision } from '../data/waiting-decision.service';
 
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 

@@ -13,7 +13,15 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
+import { WaitingDecisionService } from '@app/member/data/waiting-decision.service';
 import { contactDetail, memberProfile } from '@app/member/member.screens';
+import {
+  DECLINED_TAG,
+  hasTag,
+  isKeyword,
+  suggestKeywords,
+  WAITING_TAG,
+} from '@app/payments/invoices/data/member-search';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -51,12 +59,10 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { hasStoppedEmails, type MemberSort, sortsByColumn } from '../data/member-order';
-import { DECLINED_TAG, hasTag, isKeyword, suggestKeywords, WAITING_TAG } from '../data/member-search';
 import { memberTools } from '../data/member-tools';
 import { MembersTableService } from '../data/members-table.service';
 import { profileValue } from '../data/report-values';
 import { ShirtEditorService } from '../data/shirt-editor.service';
-import { WaitingDecisionService } from '../data/waiting-decision.service';
 import { membersCenterSide } from '../members-center.screens';
 import { AppVersionsPipe } from '../pipes/app-versions.pipe';
 import { MatchingTokenClassesPipe } from '../pipes/matching-token-classes.pipe';

@@ -4,12 +4,12 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
+import { ALL_QUESTIONS, signedMemberIds } from '@app/registration/data/signed-forms.service';
 import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationOption } from '@common/wire/registration';
 import { isDeletedQuestion } from './form-questions';
 import { RegistrationLinksService } from './registration-links.service';
-import { ALL_QUESTIONS, signedMemberIds } from './signed-forms.service';
 
 /**
  * Whether an applicant has signed the declarations in their form. People can also send the form without signing them.

@@ -1,9 +1,9 @@
+import { signedMemberIds } from '@app/registration/data/signed-forms.service';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it } from 'vitest';
 import { membersToRemind } from './chase-forms.service';
 import { appVersionsReport, dataFromMembers } from './club-usage';
-import { signedMemberIds } from './signed-forms.service';
 
 const now = 1_000 * DAY_MS;
 let next = 1;

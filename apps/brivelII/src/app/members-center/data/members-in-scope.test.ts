@@ -1,9 +1,14 @@
+import {
+  isKeyword,
+  searchMembers,
+  sortKeywordsFirst,
+  suggestKeywords,
+} from '@app/payments/invoices/data/member-search';
 import { labelsById } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { describe, expect, it } from 'vitest';
 import { sortMembers } from './member-order';
-import { isKeyword, searchMembers, sortKeywordsFirst, suggestKeywords } from './member-search';
 import { hasIndependentRole, isListedByDefault, membersInScope } from './members-in-scope';
 
 const BOOK = 7;

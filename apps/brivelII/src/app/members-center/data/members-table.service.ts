@@ -10,10 +10,20 @@ import {
   withStoredVisibility,
 } from '@app/payments/invoices/data/centre-columns';
 import { createTableMember, type TableMember } from '@app/payments/invoices/data/centre-member';
+import {
+  DECLINED_TAG,
+  hasTag,
+  isListTag,
+  searchesForSignedForms,
+  searchMembers,
+  sortKeywordsFirst,
+  WAITING_TAG,
+} from '@app/payments/invoices/data/member-search';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { toSearchText } from '@app/payments/invoices/data/row-search';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { SignedFormsService } from '@app/registration/data/signed-forms.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -25,18 +35,8 @@ import { fullName, isDeletedMember, isLive, labelsById, withDescendantLabels } f
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { hasStoppedEmails, type MemberSort, sortMembers } from './member-order';
-import {
-  DECLINED_TAG,
-  hasTag,
-  isListTag,
-  searchesForSignedForms,
-  searchMembers,
-  sortKeywordsFirst,
-  WAITING_TAG,
-} from './member-search';
 import { availableToolsFor } from './member-tools';
 import { hasIndependentRole, isListedByDefault, membersInScope, type MembersScope } from './members-in-scope';
-import { SignedFormsService } from './signed-forms.service';
 
 const TABLE_NAME = 'membersCenter';
 

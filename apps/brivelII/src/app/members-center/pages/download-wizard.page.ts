@@ -16,6 +16,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { translateSectionTitle } from '@app/registration/data/section-name';
+import { ALL_QUESTIONS, signedMemberIds } from '@app/registration/data/signed-forms.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -59,7 +60,6 @@ import {
   type ProfileFormatters,
   profileValue,
 } from '../data/report-values';
-import { ALL_QUESTIONS, signedMemberIds } from '../data/signed-forms.service';
 
 /** The pause between requests, so that the server isn't overloaded. */
 const REQUEST_PAUSE_MS = 200;

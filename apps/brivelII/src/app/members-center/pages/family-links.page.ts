@@ -10,6 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { FamilyLinksService } from '@app/member/data/family-links.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -32,7 +33,6 @@ import type { Contact, ContactLabel, UserRelation } from '@common/wire/contacts'
 import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { FamilyLinksService } from '../data/family-links.service';
 import { familyLinkOptions, familyRelationEditor } from '../members-center.screens';
 
 type Side = 'guardian' | 'dependant';

@@ -1,8 +1,7 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { broadcastPane } from '@app/chats/chats.screens';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { SeasonSettingsService } from '@app/payments/products/data/season-settings.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -14,6 +13,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';

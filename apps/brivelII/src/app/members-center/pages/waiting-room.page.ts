@@ -3,9 +3,20 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import {
+  type Applicant,
+  describeFamilyOfApplicant,
+  findChildWithSameName,
+  findExistingChild,
+  groupApplicants,
+  hasUnknownBirthday,
+  isApplicantInSection,
+} from '@app/member/data/applicants';
+import { DeclinedPaymentsService } from '@app/member/data/declined-payments.service';
 import { MemberContactService } from '@app/member/data/member-contact.service';
 import { MemberProfileService } from '@app/member/data/member-profile.service';
 import { TeamQuestionService } from '@app/member/data/team-question.service';
+import { WaitingDecisionService } from '@app/member/data/waiting-decision.service';
 import { memberProfile } from '@app/member/member.screens';
 import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -38,17 +49,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import { filterByAge } from '../data/age-search';
 import { type ApplicantForms, ApplicantFormsService } from '../data/applicant-forms.service';
-import {
-  type Applicant,
-  describeFamilyOfApplicant,
-  findChildWithSameName,
-  findExistingChild,
-  groupApplicants,
-  hasUnknownBirthday,
-  isApplicantInSection,
-} from '../data/applicants';
-import { DeclinedPaymentsService } from '../data/declined-payments.service';
-import { WaitingDecisionService } from '../data/waiting-decision.service';
 
 /** How long the list waits for additional data about the applicants, in milliseconds. */
 const EXTRA_DATA_TIMEOUT_MS = 3000;

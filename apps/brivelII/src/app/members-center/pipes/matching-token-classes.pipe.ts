@@ -1,5 +1,5 @@
 import { Pipe, type PipeTransform } from '@angular/core';
-import { isKeyword } from '../data/member-search';
+import { isKeyword } from '@app/payments/invoices/data/member-search';
 
 /**
  * The CSS classes for a search field with these tags, as in `searchList | matchingTokenClasses`. Keywords always come

@@ -4,7 +4,6 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { RightsService } from '@app/session/data/rights.service';
-import { appBranding } from '@app/settings/settings.screens';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { StoreImageDirective } from '@app/shared/directives/store-image.directive';
 import '@app/shared/icons';
@@ -91,6 +90,7 @@ export class PostEventFixtureComponent {
 
   protected async editImages(event: Event): Promise<void> {
     event.stopPropagation();
+    const { appBranding } = await import('@app/settings/settings.screens');
     await this.modals.open(appBranding, { section: 'cover' }, sidePanel);
   }
 }

@@ -9,7 +9,6 @@ import { openEventPath } from '@app/events/events.screens';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { allocateUser, contactDetail } from '@app/member/member.screens';
-import { waitingRoom } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -17,7 +16,6 @@ import { ClubService } from '@app/session/data/club.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { teamPage } from '@app/team/team.screens';
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Notification } from '@common/wire/newsfeed';
@@ -157,6 +155,7 @@ export class NotificationLinksService {
     if (this.resolution.isMobileResolution) {
       await this.openPage('/app/notifications/waiting');
     } else {
+      const { waitingRoom } = await import('@app/members-center/members-center.screens');
       await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, hasPageStack: true });
       await this.ns.waitingRoomCheck();
     }
@@ -170,6 +169,7 @@ export class NotificationLinksService {
       await this.openPage(`/app/notifications/s/club/team/${contactLabelId}`);
     } else {
       const inputs = { contactLabel, currentClub: this.clubs.getCurrentClub(), inModal: true };
+      const { teamPage } = await import('@app/team/team.screens');
       await this.modals.open(teamPage as never, inputs, { ...sidePanel, hasPageStack: true });
     }
   }

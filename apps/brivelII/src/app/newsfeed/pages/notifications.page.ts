@@ -11,7 +11,6 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { DeepLinkService } from '@app/home/data/deep-link.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -21,6 +20,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

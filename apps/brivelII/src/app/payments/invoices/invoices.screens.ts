@@ -1,5 +1,4 @@
 import type { Signal } from '@angular/core';
-import type { PaymentReviewRow } from '@app/events/data/event-review';
 import type { Person } from '@app/shared/data/person';
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { ProductType } from '@common/product-type';
@@ -9,6 +8,7 @@ import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubSeason, Product, ProductGroup, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { PaymentReviewRow } from './data/event-review';
 import type { ManualPaymentMethod } from './data/invoice-options.service';
 import type { MembershipOption } from './data/membership-options';
 import type { EventPurpose, FeeKind } from './data/quick-entries';

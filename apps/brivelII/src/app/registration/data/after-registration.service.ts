@@ -263,7 +263,7 @@ export class AfterRegistrationService {
     }
     if (isVerified || !this.isNative || !mobileNumber) return false;
 
-    const { MobileConfirmationService } = await import('@app/sign-up/data/mobile-confirmation.service');
+    const { MobileConfirmationService } = await import('./mobile-confirmation.service');
     await this.injector.get(MobileConfirmationService).confirmMobileAndContinue(mobileNumber, club);
     return true;
   }

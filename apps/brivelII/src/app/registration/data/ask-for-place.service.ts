@@ -1,8 +1,8 @@
 import { inject, Service } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';

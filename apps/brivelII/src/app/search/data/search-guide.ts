@@ -1,6 +1,6 @@
 import type { SearchEntry, Searcher } from '@app/area-search';
+import { canUseTool, clubTools } from '@app/home/data/club-tools';
 import type { PageLink } from '@app/home/data/goto-page.service';
-import { canUseTool, clubTools } from '@app/manage-club/data/club-tools';
 import type { Language } from '@app/platform/data/language.service';
 import { isInCurrentSeason, isLive } from '@common/members';
 import en from '../i18n/find/en.json';

@@ -20,6 +20,8 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import type { BrandColour } from '@app/shared/data/colour-scan.service';
+import { ColourScanService } from '@app/shared/data/colour-scan.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -31,9 +33,8 @@ import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { of, startWith, switchMap } from 'rxjs';
 import { AppBrandingService } from '../data/app-branding.service';
-import { ColourScanService } from '../data/colour-scan.service';
 import { previewChat } from '../data/preview-chat';
-import { type BrandColour, colourPalette } from '../settings.screens';
+import { colourPalette } from '../settings.screens';
 
 const squares: { key: BrandColour; label: string }[] = [
   { key: 'bgColor', label: 'branding.primary' },

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { CameraPreviewService } from '@app/platform/data/camera-preview.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import type { BrandColour } from '@app/shared/data/colour-scan.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -18,7 +19,6 @@ import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import { TranslatePipe } from '@ngx-translate/core';
 import { readColour, readingPosition } from '../data/sample-colour';
-import type { BrandColour } from '../settings.screens';
 
 const NO_READING = ' ';
 const CAMERA_START_MS = 1000;

@@ -1,9 +1,10 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { BrivelSettingsService } from '@app/contacts/data/brivel-settings.service';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
@@ -26,7 +27,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import { EventDefaultsComponent } from '../components/event-defaults.component';
 import { TeamNotificationsComponent } from '../components/team-notifications.component';
-import { BrivelSettingsService } from '../data/brivel-settings.service';
 import { ManagedTeamsService } from '../data/managed-teams.service';
 
 type Section = 'General' | 'Notifications' | 'Events';

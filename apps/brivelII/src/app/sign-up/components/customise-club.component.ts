@@ -4,9 +4,8 @@ import { FormsModule } from '@angular/forms';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { ColourScanService } from '@app/settings/data/colour-scan.service';
-import { brandingColours } from '@app/settings/settings.screens';
 import { ShirtComponent } from '@app/shared/components/shirt.component';
+import { ColourScanService } from '@app/shared/data/colour-scan.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
@@ -88,6 +87,7 @@ export class CustomiseClubComponent {
       branding: { ...club.branding, ...initialColours },
       websiteDomain: this.creation.websiteDomain() || club.websiteDomain,
     };
+    const { brandingColours } = await import('@app/settings/settings.screens');
     const chosenColours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
     if (chosenColours) {
       this.creation.setColours(chosenColours, COLOURS_FROM_WEBSITE);

@@ -3,7 +3,6 @@ import { computed, effect, inject, Service, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -842,6 +841,7 @@ export class ClubCreation {
   async connectStripe(): Promise<void> {
     this.stripeContinue.set(true);
     const cssClass = this.resolution.isMobileResolution ? 'swipeToClose' : 'show-stripe-modal';
+    const { newStripeSetup } = await import('@app/payments/accounts/accounts.screens');
     const result = await this.modals.open(newStripeSetup, { onBoarding: true, inModal: true }, { cssClass });
     if (result?.accountCreated) {
       await this.finish();

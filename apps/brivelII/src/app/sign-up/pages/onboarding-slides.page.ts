@@ -10,9 +10,9 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -2,7 +2,6 @@ import { ApplicationRef, Component, computed, inject, input, resource } from '@a
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -15,6 +14,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';

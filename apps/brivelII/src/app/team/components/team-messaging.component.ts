@@ -1,12 +1,12 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';

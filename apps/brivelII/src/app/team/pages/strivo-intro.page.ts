@@ -1,11 +1,11 @@
 import { Component, computed, inject, input } from '@angular/core';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';

@@ -1,8 +1,8 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { FormsModule } from '@angular/forms';
 import { PlatformService } from '@app/platform/data/platform.service';
-import { ColourScanService } from '@app/settings/data/colour-scan.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
+import { ColourScanService } from '@app/shared/data/colour-scan.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { toHexColour } from '@common/colours';

@@ -1,10 +1,10 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { isDraft } from '@app/chats/data/bot-intents';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { BotIntent } from '@common/wire/website';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { isDraft } from '../data/bot-intents';
 
 /**
  * Lists the chatbot's prepared answers. The person can send or edit one, which closes the list with the role "send" or

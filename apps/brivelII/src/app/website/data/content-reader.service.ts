@@ -2,12 +2,12 @@ import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import { ModalService } from '@app/shared/modal.service';
 import type { ClubRecord } from '@common/wire/session';
 import type { PageLayout, SitePage, SiteSettings } from '@common/wire/website';
 import { contentReader } from '../website.screens';
 import { RoPublishService } from './ro-publish.service';
-import { SiteFilesReader } from './site-files';
 
 export interface ReaderItem {
   content: SitePage;

@@ -2,10 +2,10 @@ import { inject, Service } from '@angular/core';
 import { StoreCollection, type StoreRows } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { SaveJsonService } from '@app/shared/data/files/save-json.service';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import type { PageLayout } from '@common/wire/website';
 import { firstValueFrom } from 'rxjs';
-import { SaveJsonService } from './save-json.service';
-import { SiteFilesReader } from './site-files';
 
 type LockedPage = StoreRows[StoreCollection.HELD_PAGES];
 

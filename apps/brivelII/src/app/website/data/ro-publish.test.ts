@@ -2,10 +2,10 @@ import { HttpErrorResponse } from '@angular/common/http';
 import { TestBed } from '@angular/core/testing';
 import { ClubService } from '@app/session/data/club.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import type { ClubRecord } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { RoPublishService } from './ro-publish.service';
-import { SiteFilesReader } from './site-files';
 import { SiteFilesService } from './site-files.service';
 
 it('finds a page by its former address, unless another page uses it now', async () => {

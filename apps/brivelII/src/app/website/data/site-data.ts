@@ -1,10 +1,10 @@
 import { inject, signal } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
+import { isFileMissingError, SiteFilesReader } from '@app/shared/data/files/site-files';
 import { hasConflict, mergeChanges } from '@common/merge-changes';
 import type { ClubRecord } from '@common/wire/session';
 import type { Observable, Subscription } from 'rxjs';
-import { isFileMissingError, SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
 import { TaskQueue } from './task-queue';
 

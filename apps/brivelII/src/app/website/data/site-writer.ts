@@ -2,9 +2,9 @@ import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { SaveJsonService } from '@app/shared/data/files/save-json.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
-import { SaveJsonService } from './save-json.service';
 
 /** Saves the files of a club's website on behalf of the signed-in person. */
 @Service()

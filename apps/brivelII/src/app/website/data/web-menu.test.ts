@@ -4,11 +4,11 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { enterClub } from '@app/session/testing';
+import { SiteFilesReader } from '@app/shared/data/files/site-files';
 import { firstDefinedValue } from '@common/loadable';
 import type { SiteMenu } from '@common/wire/website';
 import { of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
-import { SiteFilesReader } from './site-files';
 import { SiteWriter } from './site-writer';
 import { WebMenuService } from './web-menu.service';
 

@@ -1,4 +1,6 @@
 import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { intentId, parseRichResponse } from '@app/chats/data/bot-intents';
+import { BrivelChatBotService } from '@app/chats/data/brivel-chat-bot.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { BotMessageComponent } from '@app/shared/components/bot-message.component';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
@@ -9,8 +11,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { intentId, parseRichResponse } from '../data/bot-intents';
-import { BrivelChatBotService } from '../data/brivel-chat-bot.service';
 
 /** The actions that a card can trigger in the app. They are shown as help for authors. */
 const cardActions = [

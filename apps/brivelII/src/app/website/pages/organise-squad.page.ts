@@ -5,7 +5,6 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { tallSheet } from '@app/vimbly/data/looks';
-import { createPlayer } from '@app/vimbly/vimbly.screens';
 import { fullName } from '@common/members';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -73,6 +72,7 @@ export class OrganiseSquadComponent extends FormScreen<SquadPerson[]> {
       useProfileImage: entry.useProfileImage,
     };
     const inputs = { modify: true, person, template: 'websiteSquad' } as const;
+    const { createPlayer } = await import('@app/vimbly/vimbly.screens');
     const answer = await this.modals.open(createPlayer, inputs, tallSheet);
     if (!answer) return;
 

@@ -15,11 +15,11 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { internalLink } from '@app/chats/data/link-targets';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -1,5 +1,5 @@
 import { inject, Service } from '@angular/core';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -1,5 +1,4 @@
 import { inject, Service } from '@angular/core';
-import { GiftAidService } from '@app/fundraising/data/gift-aid.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
@@ -19,6 +18,7 @@ import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { getSellableIds } from '../../products/data/ordered-options';
 import { deferredPayments } from '../accounts.screens';
+import { GiftAidService } from './gift-aid.service';
 
 interface Deferral {
   /** A text about the deferred payments, for the user. */

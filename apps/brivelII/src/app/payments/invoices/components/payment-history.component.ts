@@ -11,8 +11,8 @@ import {
   untracked,
 } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { EndpointHostsService } from '@app/platform/data/endpoint-hosts.service';
 import { LanguageService } from '@app/platform/data/language.service';

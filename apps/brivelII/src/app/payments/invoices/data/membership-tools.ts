@@ -1,6 +1,4 @@
 import type { Injector } from '@angular/core';
-import { broadcastPane } from '@app/chats/chats.screens';
-import { downloadWizard } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
@@ -119,6 +117,7 @@ async function openDownloadWizard(table: MembershipsTableService, injector: Inje
     columns: membersCenterColumns(),
     allMembers: table.members() ?? [],
   };
+  const { downloadWizard } = await import('@app/members-center/members-center.screens');
   await injector.get(ModalService).open(downloadWizard, inputs, { ...sidePanel, backdropDismiss: false });
 }
 
@@ -134,6 +133,7 @@ async function writeToSelectedMembers(table: MembershipsTableService, injector: 
     table.selectMembers([]);
     void table.pane.returnToFirstPage();
   };
+  const { broadcastPane } = await import('@app/chats/chats.screens');
   await table.pane.openPage(broadcastPane, {
     sendType: 'broadcast',
     showChoice: true,

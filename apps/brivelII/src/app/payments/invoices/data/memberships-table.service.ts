@@ -1,19 +1,11 @@
 import { computed, inject, resource, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import {
-  createKeywordTests,
-  isKeyword,
-  searchesForSignedForms,
-  type SearchSuggestion,
-  suggestKeywords,
-  WAITING_TAG,
-} from '@app/members-center/data/member-search';
-import { SignedFormsService } from '@app/members-center/data/signed-forms.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SignedFormsService } from '@app/registration/data/signed-forms.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -40,6 +32,14 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type TableColumn, type TableColumns, withStoredVisibility } from './centre-columns';
 import { ClubInvoicesService } from './club-invoices.service';
+import {
+  createKeywordTests,
+  isKeyword,
+  searchesForSignedForms,
+  type SearchSuggestion,
+  suggestKeywords,
+  WAITING_TAG,
+} from './member-search';
 import {
   filterByProducts,
   formerMemberRows,

@@ -1,5 +1,4 @@
 import { inject, Service } from '@angular/core';
-import { activateReports } from '@app/club/club.screens';
 import { usesMatchReports } from '@app/club/data/news';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -86,6 +85,7 @@ export class QuickLinksService {
       return;
     }
 
+    const { activateReports } = await import('@app/club/club.screens');
     const activationPage = await activateReports();
     await stack.push(activationPage, {
       currentClub,

@@ -1,5 +1,4 @@
 import { Component, inject } from '@angular/core';
-import { chooseProductMembers } from '@app/chats/chats.screens';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -45,6 +44,7 @@ export class AllocateFineComponent extends ModalScreen<void> {
 
   protected async fineMembers(): Promise<void> {
     const inputs = { productTypeId: ProductType.Fine, callBack: undefined };
+    const { chooseProductMembers } = await import('@app/chats/chats.screens');
     await this.stack.push(await chooseProductMembers(), inputs);
   }
 }

@@ -1,6 +1,6 @@
 import { Component, computed, DestroyRef, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { OpenChatService } from '@app/chats/data/open-chat.service';
+import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { StatementHeadingPipe } from '@app/platform/pipes/statement-heading.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';

@@ -11,7 +11,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { isElementVisible } from '@app/platform/data/is-element-visible';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -408,6 +407,7 @@ export class PaymentCentreMembershipsPage {
 
   private async openMember(contact: Contact, invoices: Invoice[]): Promise<void> {
     this.table.openMemberId.set(contact.userAccountId);
+    const { contactDetail } = await import('@app/member/member.screens');
     await this.table.pane.openPage(contactDetail, {
       contactId: contact.userAccountId,
       contact,

@@ -1,6 +1,6 @@
 import { Component, inject } from '@angular/core';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { NavController } from '@ionic/angular/nav-controller';

@@ -1,6 +1,5 @@
 import { Component, computed, effect, inject, resource, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { broadcastPane } from '@app/chats/chats.screens';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -287,6 +286,7 @@ export class MatchFeeTicketsPage {
       return;
     }
     this.openEventId.set(0);
+    const { broadcastPane } = await import('@app/chats/chats.screens');
     await this.pane.openPage(broadcastPane, {
       sendType: 'broadcast',
       showChoice: true,

@@ -1,10 +1,10 @@
 import { Component, computed, DestroyRef, effect, type ElementRef, inject, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { CoversPageDirective } from '@app/shared/directives/covers-page.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

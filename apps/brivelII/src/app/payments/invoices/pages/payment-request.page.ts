@@ -1,6 +1,5 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { chooseProductMembers } from '@app/chats/chats.screens';
 import { usesMatchReports } from '@app/club/data/news';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
@@ -239,6 +238,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
       });
     };
     const inputs = { productTypeId: productType, callBack: chooseMembership };
+    const { chooseProductMembers } = await import('@app/chats/chats.screens');
     await stack.push(await chooseProductMembers(), inputs);
   }
 }

@@ -1,7 +1,7 @@
 import { Component, inject, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { DAY_MS } from '@common/time';

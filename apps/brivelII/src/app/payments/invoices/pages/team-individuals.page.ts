@@ -9,7 +9,6 @@ import {
   signal,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { broadcastComposer } from '@app/chats/chats.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -554,6 +553,7 @@ export class TeamPaymentsIndividualsPage {
 
   private async writeToBuyers(buyers: Contact[]): Promise<void> {
     const buyersById = new Map(buyers.map((buyer) => [buyer.userAccountId, buyer]));
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
     await this.modals.open(broadcastComposer, {
       sendType: 'broadcast',
       showChoice: true,
@@ -580,6 +580,7 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async pushNotifications(): Promise<void> {
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
     const isSent = await this.modals.open(broadcastComposer, {
       sendType: 'notification',
       showChoice: true,

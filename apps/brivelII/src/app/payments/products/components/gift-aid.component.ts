@@ -1,5 +1,4 @@
 import { Component, inject, resource, signal } from '@angular/core';
-import { SwiftAidApiService } from '@app/fundraising/data/swift-aid-api.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
@@ -11,6 +10,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
+import { SwiftAidApiService } from '../../checkout/data/swift-aid-api.service';
 
 /** Connects a British club with the agency that claims tax back on donations. */
 @Component({

@@ -12,7 +12,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { type FormControl, ReactiveFormsModule } from '@angular/forms';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { newStripeSetup } from '@app/payments/accounts/accounts.screens';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.service';
@@ -22,6 +21,7 @@ import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { currencySymbol } from '@app/shared/data/texts';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';

@@ -1,5 +1,4 @@
 import { inject, Service } from '@angular/core';
-import { seasonArchive } from '@app/members-center/members-center.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -55,6 +54,7 @@ export class SeasonSettingsService {
       return false;
     }
 
+    const { seasonArchive } = await import('@app/members-center/members-center.screens');
     const result = await this.modals.open(seasonArchive, {});
     return result === 'reload';
   }

@@ -12,7 +12,6 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { TutorialOpenerService } from '@app/features/data/tutorial-opener.service';
 import { ManageService } from '@app/manage-club/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
@@ -25,6 +24,7 @@ import { ChangeSeasonComponent } from '@app/shared/components/change-season.comp
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';

@@ -1,7 +1,7 @@
 import { TestBed } from '@angular/core/testing';
-import { StripeService } from '@app/payments/checkout/data/stripe.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { expect, it, vi } from 'vitest';
+import { StripeService } from './stripe.service';
 import { SwiftAidApiService } from './swift-aid-api.service';
 
 it('reports each donation with its own id, and only claims tax for real payments', async () => {

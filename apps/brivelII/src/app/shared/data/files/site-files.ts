@@ -1,9 +1,9 @@
 import { inject, Service } from '@angular/core';
 import { HttpService } from '@app/platform/data/http.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
+import { GeneralUtilsService } from '../general-utils.service';
 
 type Club = Pick<ClubRecord, 'dravoVoucherId'>;
 

@@ -4,8 +4,7 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
-import { giftAidDeclaration } from '../fundraising.screens';
-import { SwiftAidApiService } from './swift-aid-api.service';
+import { SwiftAidApiService } from '../../checkout/data/swift-aid-api.service';
 
 type PaidInvoice = Pick<Invoice, 'stripeInvoiceId' | 'stripeInvoiceItems'>;
 
@@ -38,6 +37,7 @@ export class GiftAidService {
     if (!charityId || isRejected) return;
 
     const user = this.account.getCurrentUser();
+    const { giftAidDeclaration } = await import('@app/fundraising/fundraising.screens');
     const donorId = await this.modals.open(giftAidDeclaration, { user });
     if (!donorId) return;
 

@@ -1,9 +1,9 @@
-import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
-import { daysSince } from '@app/payments/invoices/data/centre-member';
-import { searchRows, toSearchText, type SearchKeywords } from '@app/payments/invoices/data/row-search';
+import { hasStoppedEmails } from '@app/members-center/data/member-order';
 import { ageOf, guardianIdsOf, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { hasStoppedEmails } from './member-order';
+import type { TableColumns } from './centre-columns';
+import { daysSince } from './centre-member';
+import { searchRows, toSearchText, type SearchKeywords } from './row-search';
 
 /** The tags "Waiting" and "ShowDeclined" choose which people are searched. All other tags filter these people. */
 export const WAITING_TAG = 'Waiting';

@@ -1,7 +1,8 @@
 import { inject, Service } from '@angular/core';
-import { ModalService } from '@app/shared/modal.service';
 import type { Branding } from '@common/wire/club';
-import { type BrandColour, colourScan } from '../settings.screens';
+import { ModalService } from '../modal.service';
+
+export type BrandColour = 'bgColor' | 'textColor' | 'highlight' | 'highlightContrast';
 
 /** Lets people choose colours with the camera, for example from a shirt. */
 @Service()
@@ -9,12 +10,13 @@ export class ColourScanService {
   private readonly modals = inject(ModalService);
 
   /** Returns the selected colours, or undefined if the person cancels. */
-  go(
+  async go(
     branding: Branding,
     whichColour: BrandColour,
     allowHighlightContrast = false,
   ): Promise<Branding | undefined> {
     const inputs = { branding, whichColour, allowHighlightContrast };
+    const { colourScan } = await import('@app/settings/settings.screens');
     return this.modals.open(colourScan, inputs, { cssClass: 'modal-fullscreen' });
   }
 }

@@ -3,15 +3,15 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { HumanVerificationService } from '@app/platform/data/human-verification.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalService } from '@app/shared/modal.service';
+import { MobileSignInService, type SentPhoneCode } from '@app/sign-up/data/mobile-sign-in.service';
+import { isCodeProof, noBackdropDismiss, validateSms } from '@app/sign-up/sign-up.screens';
 import { wait } from '@common/wait';
 import type { CodeProof } from '@common/wire/sign-up';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
-import { isCodeProof, noBackdropDismiss, validateSms } from '../sign-up.screens';
-import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
+import { ClubRegisterService } from './club-register.service';
 
 /** Asks for the code that was sent to a new member's phone, and signs them in. */
 @Service()

@@ -1,5 +1,5 @@
-import type { PageLink } from '@app/home/data/goto-page.service';
 import type { Rights } from '@common/rights';
+import type { PageLink } from './goto-page.service';
 
 export const toolGroups = ['setup', 'people', 'finances', 'communications', 'other'] as const;
 export type ToolGroup = (typeof toolGroups)[number];

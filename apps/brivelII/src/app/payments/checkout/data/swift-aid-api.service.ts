@@ -1,8 +1,8 @@
 import { inject, Service } from '@angular/core';
-import { StripeService } from '@app/payments/checkout/data/stripe.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { GiftAidDonor } from '@common/wire/fundraising';
 import type { Reply } from '@common/wire/wire';
+import { StripeService } from './stripe.service';
 
 /**
  * Connects to the agency that claims tax back on donations to British clubs. All requests throw a `RequestError` if

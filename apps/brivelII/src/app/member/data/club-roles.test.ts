@@ -1,9 +1,9 @@
+import { clubTools, startsWithPeopleTools } from '@app/home/data/club-tools';
 import { rightsOf } from '@common/rights';
 import type { AddressLabel, ClubAccesses, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { expect, it } from 'vitest';
 import { clubAccessesFor, roleChoiceOf, type RoleChoice } from './club-roles';
-import { clubTools, startsWithPeopleTools } from './club-tools';
 
 const choice = (more: Partial<RoleChoice>): RoleChoice => ({
   title: '',

@@ -1,6 +1,5 @@
 import { inject, Service } from '@angular/core';
-import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { featurePage } from '../features.screens';
+import { ModalService, sidePanel } from '../modal.service';
 
 /** Opens a help page in a modal. */
 @Service()
@@ -9,6 +8,7 @@ export class TutorialOpenerService {
 
   /** Opens the help page of the feature `key1` at the tab `key2`. */
   async openTutorial(key1: string, key2: string): Promise<void> {
+    const { featurePage } = await import('@app/features/features.screens');
     await this.modals.open(featurePage, { key1, key2, directModal: true }, sidePanel);
   }
 }

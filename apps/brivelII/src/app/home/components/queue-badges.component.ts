@@ -1,9 +1,9 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { savesUserInput } from '@app/session/data/queue-rules';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
-import { savesUserInput } from '../data/queue-rules';
-import { WebsocketService } from '../data/websocket.service';
 
 /**
  * Shows how many requests haven't reached the server yet. The badges appear only after some seconds, so short delays

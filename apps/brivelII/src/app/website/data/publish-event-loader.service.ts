@@ -1,8 +1,8 @@
 import { inject, Service } from '@angular/core';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { ModalService } from '@app/shared/modal.service';
-import { type OpenEvent, publishEvent } from '@app/website/website.screens';
 import { ModalController } from '@ionic/angular/modal-controller';
+import { type OpenEvent, publishEvent } from '../website.screens';
 
 const MODAL_ID = 'publish-event';
 

@@ -1,10 +1,10 @@
 import { inject, Service } from '@angular/core';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { BrivelSettings } from '@common/wire/contacts';
+import { AddressBookService } from './address-book.service';
 
 /** A manager can see a reply in the app, and can also get a push message about it. */
 const VISIBLE_WITH_PUSH = { visible: true, push: true };

@@ -2,10 +2,10 @@ import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
-import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { ClubService } from '@app/session/data/club.service';
 import { filterQuestions } from '@common/registration-questions';
 import type { RegistrationAnswer } from '@common/wire/registration';
+import { ClubRegistrationOptionsService } from './club-registration-options.service';
 
 /** Finds out which members have completed the registration form, which means that they have signed its declarations. */
 @Service()

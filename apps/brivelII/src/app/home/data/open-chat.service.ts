@@ -1,6 +1,7 @@
 import { inject, Service } from '@angular/core';
+import { ChatUtilsService } from '@app/chats/data/chat-utils.service';
+import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { GotoPageService } from '@app/home/data/goto-page.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -13,8 +14,7 @@ import { firstDefinedValue } from '@common/loadable';
 import type { Conversation } from '@common/wire/chats';
 import type { ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
-import { ChatUtilsService } from './chat-utils.service';
-import { ChatService } from './chat.service';
+import { GotoPageService } from './goto-page.service';
 
 /** The page or chat that a notification, a status or a link in a text opens. */
 export interface ParamTarget {
