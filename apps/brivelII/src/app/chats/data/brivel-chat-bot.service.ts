@@ -10,21 +10,21 @@ import type { BotIntent, IntentSaveRequest } from '@common/wire/website';
  */
 @Service()
 export class BrivelChatBotService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
 
   async listIntents(): Promise<BotIntent[] | false> {
-    const reply = await toastOnError(this.toasts, this.wss.request('listBotIntents', {}));
+    const reply = await toastOnError(this.toasts, this.socket.request('listBotIntents', {}));
     return reply ? reply.intents : false;
   }
 
   async createIntent(intent: IntentSaveRequest): Promise<BotIntent | false> {
-    const reply = await toastOnError(this.toasts, this.wss.request('createBotIntent', { intent }));
+    const reply = await toastOnError(this.toasts, this.socket.request('createBotIntent', { intent }));
     return reply ? reply.intent : false;
   }
 
   async updateIntent(intent: IntentSaveRequest): Promise<BotIntent | false> {
-    const reply = await toastOnError(this.toasts, this.wss.request('updateBotIntent', { intent }));
+    const reply = await toastOnError(this.toasts, this.socket.request('updateBotIntent', { intent }));
     return reply ? reply.intent : false;
   }
 }

@@ -41,7 +41,7 @@ export class BroadcastService {
   private readonly members = inject(MembersService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /**
    * Finds everybody who will get the message. With `playersOnly`, only the players of a team get it. Returns undefined
@@ -138,7 +138,7 @@ export class BroadcastService {
     options: Omit<Request<'sendNotification'>, 'userAccountIds' | 'message'>,
   ): Promise<void> {
     const notification = { userAccountIds, message, ...options };
-    await this.wss.request('sendNotification', notification, { persisted: true });
+    await this.socket.request('sendNotification', notification, { persisted: true });
   }
 
   /**

@@ -79,11 +79,11 @@ it('sends each kind of document to people and chats, with one email for each per
   const chat = [...chatsOf(world).all.values()].find(({ record }) => record.title === 'Women’s 2nds');
   const { chat: known } = await chats.getConversation(chat?.record.conversationId ?? 0);
   if (!team || !known) throw new Error('There is no such team or chat');
-  const wss = TestBed.inject(WebsocketService);
-  const { docs } = await wss.request('getFolder', { sessionFolderId: 0 });
+  const socket = TestBed.inject(WebsocketService);
+  const { docs } = await socket.request('getFolder', { sessionFolderId: 0 });
   const below = await Promise.all(
     docs.folders.map(({ sessionFolderId }) =>
-      wss.request('getFolder', { sessionFolderId }).catch(() => ({ docs })),
+      socket.request('getFolder', { sessionFolderId }).catch(() => ({ docs })),
     ),
   );
   const all = [docs, ...below.map((folder) => folder.docs)];

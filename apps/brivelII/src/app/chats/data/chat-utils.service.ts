@@ -85,7 +85,7 @@ export class ChatUtilsService {
   private readonly supportQuestion = inject(SupportQuestionService);
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** How long a member is shown as typing or online, in milliseconds. */
   readonly STATUS_TIME = 6000;
@@ -347,7 +347,7 @@ export class ChatUtilsService {
 
     try {
       const request = { scrapeUrl: text, scrapeUrlOutput: 'test2' } as const;
-      return await this.wss.request('scrapeUrl', request, { noDuplicates: true });
+      return await this.socket.request('scrapeUrl', request, { noDuplicates: true });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
 

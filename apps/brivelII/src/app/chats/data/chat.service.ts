@@ -79,7 +79,7 @@ export class ChatService extends Sending {
   constructor() {
     super();
     // Somebody has joined or left a conversation.
-    this.wss
+    this.socket
       .pushes('movedInConversation', { everyClub: true })
       .subscribe(({ conversationId, conversationUsers }) => {
         const isOnDevice = !!this.stored.get(conversationId);
@@ -157,7 +157,7 @@ export class ChatService extends Sending {
     const changes = { title, description };
     const conversation = this.stored.get(conversationId);
     const options = conversation && this.clubOf(conversation);
-    const request = this.wss.request('updateConversation', { conversationId, ...changes }, options);
+    const request = this.socket.request('updateConversation', { conversationId, ...changes }, options);
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
@@ -171,7 +171,7 @@ export class ChatService extends Sending {
     targetUserAccountId: number,
   ): Promise<ConversationUser[] | false> {
     const { conversationId } = conversation;
-    const request = this.wss.request(
+    const request = this.socket.request(
       'conversationAddUser',
       { ...conversationKey(conversation), targetUserAccountId },
       this.clubOf(conversation),
@@ -194,7 +194,7 @@ export class ChatService extends Sending {
     conversation: Conversation,
     targetUserAccountId: number,
   ): Promise<'success' | false> {
-    const request = this.wss.request(
+    const request = this.socket.request(
       'conversationRemoveUser',
       { ...conversationKey(conversation), targetUserAccountId },
       this.clubOf(conversation),
@@ -231,7 +231,7 @@ export class ChatService extends Sending {
   ): Promise<boolean> {
     const request = { ...conversationKey(conversation), overrideToggle };
     return this.changeOwnSettings(conversation, () =>
-      this.wss.request('toggleArchiveConversation', request, this.clubOf(conversation)),
+      this.socket.request('toggleArchiveConversation', request, this.clubOf(conversation)),
     );
   }
 
@@ -241,7 +241,7 @@ export class ChatService extends Sending {
 
     const request = { ...conversationKey(conversation), muteUntil, silenceConversation: false };
     return this.changeOwnSettings(conversation, () =>
-      this.wss.request('muteConversation', request, this.clubOf(conversation)),
+      this.socket.request('muteConversation', request, this.clubOf(conversation)),
     );
   }
 
@@ -253,7 +253,7 @@ export class ChatService extends Sending {
     const silenceConversation = silence ?? !ownEntry.silent;
     const request = { ...conversationKey(conversation), silenceConversation };
     return this.changeOwnSettings(conversation, () =>
-      this.wss.request('toggleSilenceConversation', request, this.clubOf(conversation)),
+      this.socket.request('toggleSilenceConversation', request, this.clubOf(conversation)),
     );
   }
 
@@ -261,7 +261,7 @@ export class ChatService extends Sending {
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return false;
 
-    const request = this.wss.request('reportConversation', { conversationId, description });
+    const request = this.socket.request('reportConversation', { conversationId, description });
     const answer = await toastOnError(this.toasts, request);
     return answer && answer.conversationReported ? 'success' : false;
   }
@@ -271,7 +271,7 @@ export class ChatService extends Sending {
     if (offline) return false;
 
     const targetUserAccountId = this.account.getCurrentUser().userAccountId;
-    const request = this.wss.request('markUnread', { conversationId, targetUserAccountId });
+    const request = this.socket.request('markUnread', { conversationId, targetUserAccountId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
@@ -309,7 +309,7 @@ export class ChatService extends Sending {
     const deletorId = this.account.getCurrentUser().userAccountId;
     await this.changeMessage(message, conversation, { deleted: Date.now(), deletorId });
 
-    const request = this.wss.request(
+    const request = this.socket.request(
       'deleteMessage',
       { ...conversationKey(conversation), conversationMessageId },
       this.clubOf(conversation),
@@ -521,7 +521,7 @@ export class ChatService extends Sending {
     temporaryChat: Conversation,
     imageData: string | undefined,
   ): Promise<Conversation | undefined> {
-    const { conversationId, conversationHash } = await this.wss.request('createConversation', request, {
+    const { conversationId, conversationHash } = await this.socket.request('createConversation', request, {
       timeLimit: CREATE_CHAT_TIMEOUT_MS,
     });
     // The server may have found an existing conversation.

@@ -60,7 +60,7 @@ type SyncCallback = (conversations?: Conversation[]) => void;
 
 /** Keeps the conversations of all clubs on the device up to date, and counts unread messages. */
 export abstract class Conversations {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly clubs = inject(ClubService);
   protected readonly account = inject(UserAccountService);
@@ -398,7 +398,7 @@ export abstract class Conversations {
 
     this.reportedDeliveries.add(conversationMessageId);
     const receipt = { ...conversationKey(conversation), conversationMessageId };
-    this.wss.push('deliveredMessage', receipt, this.clubOf(conversation));
+    this.socket.push('deliveredMessage', receipt, this.clubOf(conversation));
   }
 
   /**
@@ -512,7 +512,7 @@ export abstract class Conversations {
         this.runInBackground(this.loadMissedChanges());
       }
     };
-    const isConnected = this.wss.socketConnected.pipe(
+    const isConnected = this.socket.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
       distinctUntilChanged(),
     );
@@ -594,7 +594,7 @@ export abstract class Conversations {
 
     const clubCodes = this.clubCodes();
     const requestedAt = Date.now();
-    const { conversations } = await this.wss.request(
+    const { conversations } = await this.socket.request(
       'syncConversations',
       {
         syncTimestamp: this.limitForSupportStaff(syncTimestamp),

@@ -20,7 +20,7 @@ export type MemberIdsByPaymentFilter = Record<PaymentFilter, ReadonlySet<number>
 @Service()
 export class MemberPaymentsService {
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly settlement = inject(SettlementService);
@@ -31,7 +31,7 @@ export class MemberPaymentsService {
    */
   async findMembersByPayments(members: Contact[]): Promise<MemberIdsByPaymentFilter | false> {
     const club = this.clubs.getCurrentClub();
-    const season = await this.cps.getCurrentClubSeason();
+    const season = await this.products.getCurrentClubSeason();
     if (!season) return false;
 
     const [invoices, checkedMembers] = await Promise.all([

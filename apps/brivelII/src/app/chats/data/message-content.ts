@@ -44,7 +44,7 @@ export abstract class MessageContent extends Conversations {
     merge(this.polls.pollAnswerSubscribe, this.polls.savePollSubscribe).subscribe((pollNews) =>
       this.runInBackground(this.updateChatPolls(pollNews)),
     );
-    this.wss.reconnected.subscribe(() => {
+    this.socket.reconnected.subscribe(() => {
       const openChat = this.stored.get(this.openChatIdSubject.value ?? 0);
       if (openChat) {
         this.runInBackground(this.fetchPollsData(openChat));
@@ -78,11 +78,11 @@ export abstract class MessageContent extends Conversations {
   }
 
   async getCustomPracticeJson(customPracticeId: number): Promise<{ sketch?: SketchData }> {
-    return this.emptyIfRequestFails(this.wss.request('getCustomPracticeJson', { customPracticeId }));
+    return this.emptyIfRequestFails(this.socket.request('getCustomPracticeJson', { customPracticeId }));
   }
 
   async getSessionEntityJson(sessionEntityId: number): Promise<{ session?: SessionData }> {
-    return this.emptyIfRequestFails(this.wss.request('getSessionEntityJson', { sessionEntityId }));
+    return this.emptyIfRequestFails(this.socket.request('getSessionEntityJson', { sessionEntityId }));
   }
 
   fetchAttachmentData({ contentId }: Attachment, conversation: Conversation): Promise<void> {
@@ -149,7 +149,7 @@ export abstract class MessageContent extends Conversations {
   ): Promise<Reply<'getConversationMessage'> | undefined> {
     const request = { ...conversationKey(conversation), conversationMessageId };
     try {
-      return await this.wss.request('getConversationMessage', request, this.clubOf(conversation));
+      return await this.socket.request('getConversationMessage', request, this.clubOf(conversation));
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
 
@@ -426,11 +426,11 @@ export abstract class MessageContent extends Conversations {
     const options = conversation && this.clubOf(conversation);
     if (contentType === 'SessionEntity') {
       const request = { sessionEntityId: contentId, objectData };
-      const { session } = await this.wss.request('getSessionEntityJson', request, options);
+      const { session } = await this.socket.request('getSessionEntityJson', request, options);
       return { sessionData: session };
     }
     const request = { customPracticeId: contentId, objectData };
-    const { sketch } = await this.wss.request('getCustomPracticeJson', request, options);
+    const { sketch } = await this.socket.request('getCustomPracticeJson', request, options);
     return { sketchData: sketch };
   }
 

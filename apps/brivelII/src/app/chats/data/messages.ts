@@ -283,7 +283,7 @@ export abstract class Messages extends MessageContent {
     if (syncTimestamp !== undefined) {
       request.syncTimestamp = syncTimestamp;
     }
-    const { conversationMessages } = await this.wss.request(
+    const { conversationMessages } = await this.socket.request(
       'syncConversationMessages',
       request,
       this.clubOf(conversation),
@@ -319,7 +319,7 @@ export abstract class Messages extends MessageContent {
     const conversation = this.stored.get(conversationId);
     if (!conversation) return 0;
 
-    const { conversationMessages } = await this.wss.request(
+    const { conversationMessages } = await this.socket.request(
       'previousMessages',
       { ...conversationKey(conversation), lastReceivedMessageId: conversationMessageId },
       { ...this.clubOf(conversation), timeLimit: REQUEST_RETRY_MS },
@@ -337,7 +337,7 @@ export abstract class Messages extends MessageContent {
     // The request names the club, because the person may change to another club meanwhile.
     const options = storedVersion ? this.clubOf(storedVersion) : currentClub;
     const request = { conversationId, conversationHash };
-    const conversation = await this.wss.request('getConversation', request, options);
+    const conversation = await this.socket.request('getConversation', request, options);
     // A page may still be open for the chat of a person whom the user has blocked. Its request fails here. When the
     // user writes to this person again, the request contains the `conversationHash`, and the chat is loaded.
     const hasUserStartedChat = !!conversationHash;

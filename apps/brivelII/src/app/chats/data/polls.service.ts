@@ -26,7 +26,7 @@ export class PollsService {
   private readonly userActions = inject(UserActionService);
   private readonly rights = inject(RightsService).rights;
   private readonly labels = inject(ContactLabelService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly toasts = inject(ToastService);
   private readonly addressBook = inject(AddressBookService);
@@ -43,19 +43,19 @@ export class PollsService {
   /** Emits when a poll is answered, on this device or another one. */
   readonly pollAnswerSubscribe = merge(
     this.ownAnswers,
-    this.wss.pushes('answerPoll', { everyClub: true }).pipe(map(withChangeTime)),
+    this.socket.pushes('answerPoll', { everyClub: true }).pipe(map(withChangeTime)),
   );
   /** Emits when a poll is created, on this device or another one. */
   readonly savePollSubscribe = merge(
     this.ownPolls,
-    this.wss.pushes('savePoll', { everyClub: true }).pipe(map(withChangeTime)),
+    this.socket.pushes('savePoll', { everyClub: true }).pipe(map(withChangeTime)),
   );
 
   /** When the connection was last restored. Polls that were cached before may have missed answers. */
   reconnectedAt = 0;
 
   constructor() {
-    this.wss.reconnected.subscribe(() => {
+    this.socket.reconnected.subscribe(() => {
       this.reconnectedAt = Date.now();
     });
     // Marks the cached poll as outdated, so that a chat loads it with the new answers when it shows the poll again.
@@ -64,7 +64,7 @@ export class PollsService {
     });
     // An answer that was stored without a connection has now been sent. The poll is loaded again to show its new
     // result.
-    this.wss.completedInBackground
+    this.socket.completedInBackground
       .pipe(filter(({ method }) => method === 'answerPoll'))
       .subscribe(({ pollAnswer }) => void this.reloadPoll((pollAnswer as PollAnswer).pollQuestionId));
   }
@@ -76,7 +76,7 @@ export class PollsService {
     attachToId: number,
     club: string,
   ): Promise<PollNews | false> {
-    const request = this.wss.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
+    const request = this.socket.request('savePoll', { pollQuestion, attachTo, attachToId }, { club });
     const pollNews = await toastOnError(this.toasts, request);
     if (pollNews) {
       this.ownPolls.next(withChangeTime(pollNews));
@@ -110,7 +110,7 @@ export class PollsService {
    * refuses, it shows the error and returns false.
    */
   async answerPoll(pollAnswer: PollAnswer): Promise<PollNews | false> {
-    const request = this.wss.request('answerPoll', { pollAnswer });
+    const request = this.socket.request('answerPoll', { pollAnswer });
     const pollNews = await toastOnError(this.toasts, request);
     if (pollNews) {
       this.ownAnswers.next(withChangeTime(pollNews));

@@ -253,7 +253,7 @@ export abstract class Sending extends Messages {
     // The request names the club, so that the message is sent even if the person changes to another club. Without a
     // connection, the request waits on the device, also after a restart of the app.
     const { club } = this.clubs.getCurrentClub();
-    const sentMessage = await this.wss.request('sendMessageMkII', request, { club, persisted: true });
+    const sentMessage = await this.socket.request('sendMessageMkII', request, { club, persisted: true });
     this.userActions.recordOnce('sent1Message');
     const isFullSync = false;
     const includesLastDay = true;
@@ -290,7 +290,7 @@ export abstract class Sending extends Messages {
     };
     try {
       const sentMessage = await this.sendAfterPrevious(conversation.conversationId, () =>
-        this.wss.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
+        this.socket.request('sendMessage', request, { ...this.clubOf(conversation), ...options }),
       );
       await this.replaceWithSentVersion(message, sentMessage);
       return sentMessage;
@@ -355,7 +355,7 @@ export abstract class Sending extends Messages {
 
     this.messageQueuedThisSession = true;
     try {
-      const { message = '' } = await this.wss.request('addAutoMessage', { broadcast: true, ...fields });
+      const { message = '' } = await this.socket.request('addAutoMessage', { broadcast: true, ...fields });
       return `Success ${message}`;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -454,7 +454,7 @@ export abstract class Sending extends Messages {
     this.viewReportedAt.set(conversationMessageId, Date.now());
     const conversationUserId = conversation.userConversationData?.conversationUserId ?? -1;
     const receipt = { ...conversationKey(conversation), conversationMessageId, conversationUserId };
-    this.wss.push('viewedMessage', receipt, this.clubOf(conversation));
+    this.socket.push('viewedMessage', receipt, this.clubOf(conversation));
     await this.stored.change(conversation.conversationId, (chat) => {
       const ownEntry = chat.userConversationData;
       const isNewer = ownEntry && ownEntry.viewedId < conversationMessageId;
@@ -478,7 +478,7 @@ export abstract class Sending extends Messages {
 
   /** Reports that the person has opened a conversation, and updates what the other members have read. */
   async openedConversation(conversation: Conversation): Promise<void> {
-    const answer = await this.wss
+    const answer = await this.socket
       .request('openedConversation', conversationKey(conversation), this.clubOf(conversation))
       .catch((error: unknown) => {
         // The chat can be read without this answer, so the error isn't shown.
@@ -525,9 +525,9 @@ export abstract class Sending extends Messages {
 
     this.typingReportedAt.set(conversationId, Date.now());
     // This information is only useful right now, so it doesn't wait for a connection.
-    const isConnected = this.wss.connected === 'isOpenWs';
+    const isConnected = this.socket.connected === 'isOpenWs';
     if (isConnected) {
-      this.wss.push('typingMessage', conversationKey(conversation), this.clubOf(conversation));
+      this.socket.push('typingMessage', conversationKey(conversation), this.clubOf(conversation));
     }
   }
 
@@ -609,7 +609,7 @@ export abstract class Sending extends Messages {
       bot,
     };
     return this.retryAfterTimeout(() =>
-      this.wss.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
+      this.socket.request('sendMessageMkII', request, { ...this.clubOf(conversation), uuid }),
     );
   }
 
@@ -777,7 +777,7 @@ export abstract class Sending extends Messages {
   }
 
   private newMessageSubscribe(): void {
-    this.wss
+    this.socket
       .pushes('sendMessage', { everyClub: true })
       .subscribe((message) => this.runInBackground(this.receiveMessage(message)));
   }
@@ -904,10 +904,10 @@ export abstract class Sending extends Messages {
   }
 
   private statusSubscribes(): void {
-    this.wss
+    this.socket
       .pushes('typingMessage', { everyClub: true })
       .subscribe((push) => this.showStatus(push, 'chatView.isTyping'));
-    this.wss
+    this.socket
       .pushes('openedConversation', { everyClub: true })
       .subscribe((push) => this.showStatus(push, 'chatView.isOnline'));
   }
@@ -938,10 +938,10 @@ export abstract class Sending extends Messages {
   }
 
   private messageStatusSubscribes(): void {
-    const delivered = this.wss.pushes('deliveredMessage', { everyClub: true });
-    const viewed = this.wss.pushes('viewedMessage', { everyClub: true });
+    const delivered = this.socket.pushes('deliveredMessage', { everyClub: true });
+    const viewed = this.socket.pushes('viewedMessage', { everyClub: true });
     merge(delivered, viewed).subscribe((receipt) => this.runInBackground(this.applyReceipt(receipt)));
-    this.wss
+    this.socket
       .pushes('markedConversation', { everyClub: true })
       .subscribe(({ conversationUser, newMessages }) =>
         this.runInBackground(this.applyOwnSettings(conversationUser, newMessages)),

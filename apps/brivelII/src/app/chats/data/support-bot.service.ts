@@ -9,9 +9,9 @@ import { filter, map, type Observable, share } from 'rxjs';
  */
 @Service()
 export class SupportBotService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
-  private readonly findings = this.wss.pushes('supportBot', { everyClub: true }).pipe(share());
+  private readonly findings = this.socket.pushes('supportBot', { everyClub: true }).pipe(share());
   private threadId?: string;
 
   /** Emits when the assistant has no answer to a message. */
@@ -37,7 +37,7 @@ export class SupportBotService {
   async sendMessage(text: string, instructions: string): Promise<AssistantMessage[] | undefined> {
     try {
       const request = { text, instructions, threadId: this.threadId };
-      const { messages } = await this.wss.request('askAssistant', request);
+      const { messages } = await this.socket.request('askAssistant', request);
       return messages;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

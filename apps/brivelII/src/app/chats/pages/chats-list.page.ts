@@ -109,7 +109,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly targets = inject(ChatTargetService);
   private readonly utils = inject(ChatUtilsService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   protected readonly rowHeightPx = rowHeight(28, 48);
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
@@ -400,7 +400,7 @@ export class ChatsListPage implements ViewDidEnter {
 
     this.doRefreshOnce = true;
     const pullProgress = await refresher.getProgress();
-    const connection = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    const connection = this.socket.superConnectCheck('socketErrors.unavailablePleaseReconnect');
     const isConnected = await firstValueFrom(connection);
     if (!isConnected) {
       void this.toasts.presentToast('chatsPage.noConnection');

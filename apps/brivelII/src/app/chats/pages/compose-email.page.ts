@@ -167,7 +167,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   private readonly picker = inject(AttachmentPickerService);
   private readonly sheet = inject(AttachmentSheetService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly to = input.required<Contact[]>();
   readonly from = input.required<CurrentUser>();
@@ -299,7 +299,7 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
         targetUserAccountId: userAccountId,
         dataMap: mailContent,
       };
-      await this.wss.request('cmSmartEmail', mail, { club: this.currentClub().club });
+      await this.socket.request('cmSmartEmail', mail, { club: this.currentClub().club });
       this.mailedUserAccountIds.add(userAccountId);
     }
   }

@@ -28,7 +28,7 @@ export class CheckInService {
   private readonly http = inject(HttpService);
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private locationData?: CheckInLocationData;
   private currentRecord?: CheckInRecord;
@@ -52,7 +52,7 @@ export class CheckInService {
 
     try {
       const fields = { kestroUrl: shortCode };
-      const location = await this.wss.request('kestroData', fields, { timeLimit: CHECK_IN_TIMEOUT_MS });
+      const location = await this.socket.request('kestroData', fields, { timeLimit: CHECK_IN_TIMEOUT_MS });
       return falseIfIncomplete(location);
     } catch (error) {
       if (error instanceof RequestError && error.reason === 'refused') return false;
@@ -71,7 +71,7 @@ export class CheckInService {
   private async checkInAsMember(checkInData: CheckInData): Promise<CheckInReportRow | false> {
     // A check-in by a manager waits for the network, even if the app is closed.
     const options = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: CHECK_IN_TIMEOUT_MS };
-    const request = this.wss.request('kestroCheckIn', { checkInData }, options);
+    const request = this.socket.request('kestroCheckIn', { checkInData }, options);
     const reply = await toastOnError(this.toasts, request);
     return reply ? reply.checkIn : false;
   }

@@ -83,14 +83,14 @@ export class ManageKestroPage {
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly events = inject(EventFixtureService);
-  private readonly fms = inject(TutorialOpenerService);
+  private readonly tutorials = inject(TutorialOpenerService);
   private readonly eventUserMap = inject(EventUserMapService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pcs = inject(PaymentCenterService);
+  private readonly centre = inject(PaymentCenterService);
   private readonly pickers = inject(EventPickersService);
   private readonly posters = inject(VenuePosterService);
   private readonly router = inject(Router);
@@ -334,7 +334,7 @@ export class ManageKestroPage {
   }
 
   protected async openTutorial(): Promise<void> {
-    await this.fms.openTutorial('kestro', '');
+    await this.tutorials.openTutorial('kestro', '');
   }
 
   /** Loads everything again. The list and the chosen venue stay until then. */
@@ -481,7 +481,7 @@ export class ManageKestroPage {
 
   /** Opens a message to the members who have checked in. */
   private async writeToMembers(checkIns: readonly CheckInReportRow[]): Promise<void> {
-    const loadedMembers = this.pcs.getMembers().pipe(filter((members) => members !== undefined));
+    const loadedMembers = this.centre.getMembers().pipe(filter((members) => members !== undefined));
     const timeout = timer(MEMBERS_TIMEOUT_MS).pipe(map(() => undefined));
     const members = await this.loader.withLoader(() => firstValueFrom(merge(loadedMembers, timeout)));
     if (!members) {

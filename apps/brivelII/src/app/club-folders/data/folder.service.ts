@@ -33,7 +33,7 @@ export interface FileDate {
  */
 @Service()
 export class FolderService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -46,7 +46,7 @@ export class FolderService {
 
   constructor() {
     // The server sends a photo or video a second time when it has finished processing it.
-    const ready = this.wss.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
+    const ready = this.socket.pushes('transcodeComplete').pipe(map(({ sketch }) => sketch));
     merge(this.picker.savedMedia, ready).subscribe((media) => this.updateMedia(media));
     this.picker.updatedFolderIds
       .pipe(filter((folderId) => !!this.folderData.value?.has(folderId)))
@@ -76,7 +76,7 @@ export class FolderService {
    */
   async getFoldersGetFresh(folderId: number): Promise<Reply<'getFolder'>> {
     try {
-      const reply = await this.wss.request('getFolder', { sessionFolderId: folderId });
+      const reply = await this.socket.request('getFolder', { sessionFolderId: folderId });
       this.storeContents(reply.sessionFolderId, reply.docs);
       return reply;
     } catch (error) {
@@ -89,7 +89,7 @@ export class FolderService {
 
   /** Loads the name and locks of a folder, but not its content. 0 stands for the club's top folder. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
-    const reply = await this.wss.request('findFolder', { sessionFolderId: folderId });
+    const reply = await this.socket.request('findFolder', { sessionFolderId: folderId });
     const isTopFolder = !folderId;
     if (isTopFolder) {
       this.topFolder.next(reply.folder);
@@ -284,7 +284,7 @@ export class FolderService {
   }
 
   private sendRequest<M extends Method>(method: M, fields: Request<M>): Promise<Reply<M> | false> {
-    return stickyToastOnError(this.toasts, 'folder-refused', this.wss.request(method, fields));
+    return stickyToastOnError(this.toasts, 'folder-refused', this.socket.request(method, fields));
   }
 
   private storeContents(folderId: number, contents: FolderContents): void {

@@ -86,7 +86,7 @@ export class AddressBookService extends AddressBook {
         void showResult(message, '');
       },
     };
-    const request = this.wss.request('inviteUser', invitation);
+    const request = this.socket.request('inviteUser', invitation);
     const answer = await toastOnError(errorToasts, request, ({ message }) =>
       this.feedback.sendFeedback('ERROR invite contacts error', message),
     );
@@ -125,7 +125,7 @@ export class AddressBookService extends AddressBook {
 
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {
     const relation = { guardianUserId, dependantUserId, guardian: true, relationshipType: 'Guardian' };
-    const answer = await toastOnError(this.toasts, this.wss.request('addUserRelation', relation));
+    const answer = await toastOnError(this.toasts, this.socket.request('addUserRelation', relation));
     if (answer) {
       await this.getMissingContactList([dependantUserId, guardianUserId]);
     }
@@ -148,7 +148,7 @@ export class AddressBookService extends AddressBook {
     const text = (key: string) => this.language.text(`contactDetail.resendInviteMsg.${key}`, name);
     let answer: InvitationReply;
     try {
-      answer = await this.wss.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
+      answer = await this.socket.request('resendInvite', { targetUserAccountId, contactLabelId, clubRoleId });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (!isWorthReporting(error)) return;
@@ -172,7 +172,7 @@ export class AddressBookService extends AddressBook {
     if (remainingAccountId) {
       fields.sameAs = remainingAccountId;
     }
-    const answer = await toastOnError(this.toasts, this.wss.request('deleteContact', fields));
+    const answer = await toastOnError(this.toasts, this.socket.request('deleteContact', fields));
     if (!answer) return false;
 
     const member = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
@@ -188,7 +188,7 @@ export class AddressBookService extends AddressBook {
   async updateProfile(profile: ProfileUpdate): Promise<ProfileResult> {
     const { userAccountId } = this.account.getCurrentUser();
     try {
-      const saved = await this.wss.request('updateProfile', withoutInvalidClubData(profile));
+      const saved = await this.socket.request('updateProfile', withoutInvalidClubData(profile));
       const isSignedInPerson = saved.userAccountId === userAccountId;
       if (isSignedInPerson) {
         await this.showOwnSavedProfile(saved.lastEdited);
@@ -230,7 +230,7 @@ export class AddressBookService extends AddressBook {
     { persisted = false } = {},
   ): Promise<Contact[] | false> {
     const options = persisted ? { persisted, club: this.currentClub.club } : {};
-    const answer = await toastOnError(this.toasts, this.wss.request('updateProfile', update, options));
+    const answer = await toastOnError(this.toasts, this.socket.request('updateProfile', update, options));
     if (!answer) return false;
 
     if (answer.toConfirm) {
@@ -290,7 +290,7 @@ export class AddressBookService extends AddressBook {
 
   /** Makes a member an administrator of the club, or removes this right. */
   async clubAdmin(targetUserAccountId: number, action: 'add' | 'remove'): Promise<'success' | false> {
-    const request = this.wss.request('clubAdmin', { targetUserAccountId, action });
+    const request = this.socket.request('clubAdmin', { targetUserAccountId, action });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
@@ -299,7 +299,7 @@ export class AddressBookService extends AddressBook {
   }
 
   connectedDevices(targetUserAccountId: number) {
-    return toastOnError(this.toasts, this.wss.request('connectedDevices', { targetUserAccountId }));
+    return toastOnError(this.toasts, this.socket.request('connectedDevices', { targetUserAccountId }));
   }
 
   /** Returns the member's events between two times, or false if they can't be loaded. */
@@ -308,7 +308,7 @@ export class AddressBookService extends AddressBook {
     from: number,
     to: number,
   ): Promise<EventFixture[] | false> {
-    const request = this.wss.request('getContactsAttendance', { targetUserAccountId, from, to });
+    const request = this.socket.request('getContactsAttendance', { targetUserAccountId, from, to });
     const answer = await toastOnError(this.toasts, request);
     return answer ? answer.eventFixtures : false;
   }
@@ -330,7 +330,7 @@ export class AddressBookService extends AddressBook {
 
   /** Creates a temporary credential for a link that signs a member in. Returns undefined if the server refuses. */
   async createSignInCredential(userAccountId: number, purpose: LinkPurpose): Promise<string | undefined> {
-    const request = this.wss.request('userActivity', { userAccountIds: [userAccountId], purpose });
+    const request = this.socket.request('userActivity', { userAccountIds: [userAccountId], purpose });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return undefined;
     return answer.userData[0]?.identifier || undefined;
@@ -349,7 +349,7 @@ export class AddressBookService extends AddressBook {
     if (!unknownEmails.length) return knownContacts;
 
     const { addressBookId } = this.currentClub;
-    const answer = await this.wss.request('getContacts', { addressBookId, userNames: unknownEmails });
+    const answer = await this.socket.request('getContacts', { addressBookId, userNames: unknownEmails });
     const loadedContacts = answer.contacts.map(ensureAddress);
     const otherContacts = unknownEmails.map((email) => {
       const contact = loadedContacts.find((member) => member.email.toLowerCase() === email.toLowerCase());
@@ -415,7 +415,7 @@ export class AddressBookService extends AddressBook {
   }
 
   private async requestUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
-    const answer = await toastOnError(silentToasts, this.wss.request('userActivity', { userAccountIds }));
+    const answer = await toastOnError(silentToasts, this.socket.request('userActivity', { userAccountIds }));
     if (!answer) return [];
 
     const lastActiveById = new Map(answer.userData.map((row) => [row.userAccountId, row.lastActive]));
@@ -469,7 +469,7 @@ export class AddressBookService extends AddressBook {
     const save = async (brivelSettings: BrivelSettings, before: SettingsBefore) => {
       // Name the club. Otherwise, the answer would be lost if the person opened another club in the meantime.
       const options = { persisted: !isQuiet, club: this.currentClub.club };
-      const request = this.wss.request('updateBrivelSettings', { brivelSettings, before }, options);
+      const request = this.socket.request('updateBrivelSettings', { brivelSettings, before }, options);
       const answer = await toastOnError(toasts, request);
       if (answer) return answer.brivelSettings;
       return isQuiet ? brivelSettings : false;

@@ -176,11 +176,11 @@ it('recognises in any language that the person was removed from the club', async
 
 it('knows members without an address record, whether the server or the device has left it out', async () => {
   const device = await signIn('Noor Haddad');
-  const wss = TestBed.inject(WebsocketService);
-  const { request } = wss;
+  const socket = TestBed.inject(WebsocketService);
+  const { request } = socket;
   const withoutAddress = ({ address, ...contact }: Contact) =>
     ({ ...contact, ...(contact.firstName !== 'Bo' && { address }) }) as Contact;
-  vi.spyOn(wss, 'request').mockImplementation(async (...asked) => {
+  vi.spyOn(socket, 'request').mockImplementation(async (...asked) => {
     const answer = (await request(...asked)) as { contacts?: Contact[] };
     return { ...answer, ...(answer.contacts && { contacts: answer.contacts.map(withoutAddress) }) } as never;
   });

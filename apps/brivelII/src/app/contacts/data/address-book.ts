@@ -67,7 +67,7 @@ interface Sync {
 
 /** Loads the members of the current club, and finds single members. */
 export abstract class AddressBook {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly account = inject(UserAccountService);
   protected readonly clubs = inject(ClubService);
@@ -179,8 +179,10 @@ export abstract class AddressBook {
    * the signed-in person's role may have changed.
    */
   private syncAfterInterruptions(): void {
-    const refusals = this.wss.clubsOfRefusedRequests.pipe(filter((club) => club === this.currentClub.club));
-    merge(this.state.resumed, refusals, this.wss.reconnected)
+    const refusals = this.socket.clubsOfRefusedRequests.pipe(
+      filter((club) => club === this.currentClub.club),
+    );
+    merge(this.state.resumed, refusals, this.socket.reconnected)
       .pipe(
         throttleTime(MIN_RESYNC_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true }),
         // A sync right after the first one would be skipped, so wait for a moment.
@@ -191,7 +193,7 @@ export abstract class AddressBook {
 
   private mergePushedContacts(): void {
     const methods = ['acceptedUser', 'activateUser', 'labelUser'] as const;
-    merge(...methods.map((method) => this.wss.pushes(method)))
+    merge(...methods.map((method) => this.socket.pushes(method)))
       .pipe(filter(({ contact }) => !!this.findKnownContact(contact.userAccountId)))
       .subscribe(({ contact }) => this.pushContactsToMerge([ensureAddress(contact)]));
   }
@@ -416,7 +418,7 @@ export abstract class AddressBook {
 
     this.requestedSupportContactIds.add(targetUserAccountId);
     try {
-      const { contact } = await this.wss.request('getSupportContact', { targetUserAccountId });
+      const { contact } = await this.socket.request('getSupportContact', { targetUserAccountId });
       this.pushContactsToMerge([createNonMemberContact(contact, contact.addressBookId)]);
       this.areAllMembersLoaded.next(true);
     } catch (error) {
@@ -450,7 +452,7 @@ export abstract class AddressBook {
       this.requestedAt.set(id, now);
     }
     const { addressBookId } = this.currentClub;
-    const answer = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+    const answer = await this.socket.request('getContacts', { addressBookId, userAccountIds });
     const contacts = answer.contacts.map(ensureAddress);
     if (mergeImmediately) {
       this.runInBackground(this.mergeRequestedContacts(contacts));
@@ -640,7 +642,7 @@ export abstract class AddressBook {
     const sentAt = Date.now();
     const { club } = this.currentClub;
     try {
-      const { updatedClub, ...answer } = await this.wss.request(
+      const { updatedClub, ...answer } = await this.socket.request(
         'syncAddressBook',
         { syncTimestamp: changedSince, timezoneOffset: 0 },
         { noDuplicates: true },
@@ -707,7 +709,7 @@ export abstract class AddressBook {
     this.hasLoadedAdministrators = true;
     const lastActive = Date.now() - this.account.lastActive * DAY_MS;
     try {
-      const { clubAdministators } = await this.wss.request('allClubAdministrators', { lastActive });
+      const { clubAdministators } = await this.socket.request('allClubAdministrators', { lastActive });
       await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);
       const contacts = clubAdministators.map((administrator) => ({
         ...createNonMemberContact(administrator, administrator.addressBookId),

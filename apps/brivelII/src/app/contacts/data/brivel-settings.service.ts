@@ -16,7 +16,7 @@ export class BrivelSettingsService {
   private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly settingsDefault = {
     quickUpload: false,
@@ -36,7 +36,7 @@ export class BrivelSettingsService {
   async saveUpdateTargetUser(brivelSettings: BrivelSettings, targetUserAccountId: number): Promise<boolean> {
     const isOwnAccount = targetUserAccountId === this.account.getCurrentUser().userAccountId;
     const changes = isOwnAccount ? { brivelSettings } : { brivelSettings, targetUserAccountId };
-    const request = this.wss.request('updateBrivelSettings', changes);
+    const request = this.socket.request('updateBrivelSettings', changes);
     const isSaved = await toastOnError(this.toasts, request);
     if (!isSaved) return false;
 

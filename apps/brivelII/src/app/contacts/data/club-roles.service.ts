@@ -40,7 +40,7 @@ const findGuardianRole = (roles: readonly ClubRole[]) =>
 /** Loads the club's roles, and gives members their roles in teams. */
 @Service()
 export class ClubRolesService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
@@ -92,7 +92,7 @@ export class ClubRolesService {
   /** Creates a role. Returns false if the server refuses, and tells the person why. */
   async createClubRole(role: Omit<ClubRole, 'clubRoleId'>): Promise<ClubRole | false> {
     const { name, isPlayer, isManager } = role;
-    const request = this.wss.request('createClubRole', { name, isPlayer, isManager });
+    const request = this.socket.request('createClubRole', { name, isPlayer, isManager });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
@@ -133,7 +133,7 @@ export class ClubRolesService {
   }
 
   private async requestRole(fields: Request<'labelUser'>): Promise<AddressLabel | false> {
-    const answer = await toastOnError(this.toasts, this.wss.request('labelUser', fields));
+    const answer = await toastOnError(this.toasts, this.socket.request('labelUser', fields));
     if (!answer) return false;
 
     await this.storeAddressLabels([{ ...answer.addressLabel, userAccountId: fields.targetUserId }]);
@@ -146,7 +146,7 @@ export class ClubRolesService {
 
   /** Removes a member's role in a team or group. Returns false if the server refuses, and tells the person why. */
   async unLabelUser(targetUserId: number, contactLabelId: number, addressLabelId: number): Promise<boolean> {
-    const request = this.wss.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
+    const request = this.socket.request('unLabelUser', { targetUserId, contactLabelId, addressLabelId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
@@ -158,7 +158,7 @@ export class ClubRolesService {
 
   /** Changes whether a member gets the notifications and messages of a team. */
   async updateTeamNotifications(fields: Request<'updateTeamNotifications'>): Promise<AddressLabel[] | false> {
-    const answer = await toastOnError(this.toasts, this.wss.request('updateTeamNotifications', fields));
+    const answer = await toastOnError(this.toasts, this.socket.request('updateTeamNotifications', fields));
     if (!answer) return false;
 
     await this.storeAddressLabels(answer.addressLabels);
@@ -264,7 +264,7 @@ export class ClubRolesService {
 
   private async fetchRoles(): Promise<void> {
     const sentAt = Date.now();
-    const { clubRoles } = await this.wss.request('getClubRoles', {});
+    const { clubRoles } = await this.socket.request('getClubRoles', {});
     this.loadedRoles.next(clubRoles);
     await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: clubRoles }, true);
     await this.store.setClubSyncTime(SyncTimeKey.clubRolesSyncTime, false, sentAt);

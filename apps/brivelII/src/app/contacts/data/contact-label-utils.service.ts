@@ -22,7 +22,7 @@ export type TeamListEntry = { label: string } | { contactLabel: ContactLabel; th
 /** Functions that need both the club's members and its teams. */
 @Service()
 export class ContactLabelUtilsService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
   private readonly feedback = inject(FeedbackService);
   private readonly members = inject(MembersService);
@@ -121,7 +121,7 @@ export class ContactLabelUtilsService {
   /** Returns the address with which calendars can subscribe to a team's events, or false. */
   async getTeamCalendar(fields: Request<'getTeamCalendar'>): Promise<Reply<'getTeamCalendar'> | false> {
     try {
-      return await this.wss.request('getTeamCalendar', fields);
+      return await this.socket.request('getTeamCalendar', fields);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (!isWorthReporting(error)) return false;

@@ -74,7 +74,7 @@ export class ContactLabelService extends ContactLabels {
   constructor() {
     super();
     // Another administrator may have accepted somebody.
-    const waitingListChanges = merge(this.wss.pushes('registration'), this.wss.pushes('acceptedUser'));
+    const waitingListChanges = merge(this.socket.pushes('registration'), this.socket.pushes('acceptedUser'));
     waitingListChanges.subscribe(() => this.reloadWaitingList());
   }
 
@@ -231,7 +231,7 @@ export class ContactLabelService extends ContactLabels {
   }
 
   private async requestWaitingUsers(contactLabels: number[], accepted: 'false'): Promise<Contact[] | false> {
-    const request = this.wss.request('waitingUsers', { accepted, contactLabels });
+    const request = this.socket.request('waitingUsers', { accepted, contactLabels });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 

@@ -22,7 +22,7 @@ import { buildLabelTree, flattenLabels, labelIdsAcrossSeasons } from './label-tr
 
 /** The club's labels: its teams, groups and sections. Loads and changes them, and builds their tree. */
 export abstract class ContactLabels {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
   protected readonly account = inject(UserAccountService);
   protected readonly clubs = inject(ClubService);
@@ -160,7 +160,7 @@ export abstract class ContactLabels {
     if (before) {
       request.before = withoutAppOnlyFields(before);
     }
-    const answer = await toastOnError(this.toasts, this.wss.request('saveUpdateContactLabel', request));
+    const answer = await toastOnError(this.toasts, this.socket.request('saveUpdateContactLabel', request));
     if (!answer) return false;
 
     await this.mergeContactLabels([...(answer.contactLabels ?? []), answer.contactLabel]);
@@ -170,7 +170,7 @@ export abstract class ContactLabels {
   async reorderContactLabel(position: Request<'reorderContactLabel'>): Promise<boolean> {
     const { contactLabelId, parentContactLabelId, orderIndex } = position;
     const fields = { contactLabelId, parentContactLabelId, orderIndex };
-    const answer = await toastOnError(this.toasts, this.wss.request('reorderContactLabel', fields));
+    const answer = await toastOnError(this.toasts, this.socket.request('reorderContactLabel', fields));
     if (!answer) return false;
 
     await this.mergeContactLabels(answer.contactLabels);
@@ -178,7 +178,7 @@ export abstract class ContactLabels {
   }
 
   async deleteContactLabel(contactLabelId: number): Promise<'Success' | 'hasChildLabels' | false> {
-    const request = this.wss.request('deleteContactLabel', { contactLabelId });
+    const request = this.socket.request('deleteContactLabel', { contactLabelId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     if (answer.childLabels?.length) return 'hasChildLabels';
@@ -190,7 +190,7 @@ export abstract class ContactLabels {
   }
 
   async updateShowMembershipSeason(contactLabelId: number, clubSeasonId: number): Promise<void> {
-    const request = this.wss.request('showMembershipSeason', { contactLabelId, clubSeasonId });
+    const request = this.socket.request('showMembershipSeason', { contactLabelId, clubSeasonId });
     const answer = await toastOnError(this.toasts, request);
     if (answer) {
       await this.mergeContactLabels([answer.contactLabel]);
@@ -236,7 +236,7 @@ export abstract class ContactLabels {
 
   private async requestLabels(): Promise<ContactLabel[]> {
     try {
-      const answer = await this.wss.request('getContactLabels', {}, { noDuplicates: true });
+      const answer = await this.socket.request('getContactLabels', {}, { noDuplicates: true });
       return answer.contactLabels;
     } catch (error) {
       if (!this.labels.currentLabels && isWorthReporting(error)) {

@@ -31,14 +31,14 @@ interface InvitationTexts {
 export class MembersService {
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly toasts = inject(ToastService);
 
   /** Returns all members, including deleted ones. Returns false if the server refuses, and tells the person why. */
   async getMembers(): Promise<Contact[] | false> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const request = this.wss.request('getMembers', { addressBookId }, { noDuplicates: true });
+    const request = this.socket.request('getMembers', { addressBookId }, { noDuplicates: true });
     const answer = await toastOnError(this.toasts, request);
     return answer ? answer.contacts.map(ensureAddress) : false;
   }
@@ -49,14 +49,14 @@ export class MembersService {
     userAccountIds: number[],
   ): Promise<boolean> {
     const fields = { ...message, userAccountIds };
-    const request = this.wss.request('sendDirectMessage', fields, { timeLimit: MESSAGE_TIMEOUT_MS });
+    const request = this.socket.request('sendDirectMessage', fields, { timeLimit: MESSAGE_TIMEOUT_MS });
     const answer = await toastOnError(this.toasts, request);
     return !!answer;
   }
 
   /** Emails a prepared page to members. Returns the ids of those who got it, or false if nobody did. */
   async sendEmailTemplate(mail: Request<'sendEmailTemplate'>): Promise<number[] | false> {
-    const request = this.wss.request('sendEmailTemplate', mail, { timeLimit: EMAIL_TIMEOUT_MS });
+    const request = this.socket.request('sendEmailTemplate', mail, { timeLimit: EMAIL_TIMEOUT_MS });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     return answer.emailedUserAccountIds || false;

@@ -94,7 +94,7 @@ interface LoadedTickets {
 export class EventTicketsComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly passes = inject(PassService);
-  private readonly pus = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly ticketService = inject(EventTicketService);
 
   readonly event = input.required<EventFixture>();
@@ -229,7 +229,7 @@ export class EventTicketsComponent {
 
     const passIds = passes.map(({ stripeProductId }) => stripeProductId);
     for (const personId of this.personIds()) {
-      const invoice = await this.pus.userHasProduct(personId, passIds);
+      const invoice = await this.paymentUtils.userHasProduct(personId, passIds);
       if (invoice === undefined) return false;
       if (!invoice) continue;
 

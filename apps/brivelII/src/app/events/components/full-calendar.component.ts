@@ -33,13 +33,13 @@ const icons = { Fixture: 'shirt', Training: 'stopwatch-outline', Social: 'ticket
 })
 export class FullCalendarComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly efus = inject(EventFixtureUtilsService);
+  private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly pageOpener = inject(GotoPageService);
   private readonly userActions = inject(UserActionService);
   private readonly modals = inject(ModalService);
   protected readonly calendar = inject(ShownCalendar);
 
-  private readonly markedDate = toSignal(this.efus.currentDate);
+  private readonly markedDate = toSignal(this.eventUtils.currentDate);
   private readonly startOfToday = this.dates.startOfToday;
   protected readonly currentDate = computed(() => this.markedDate()?.timestamp ?? this.startOfToday());
   protected readonly currentlongDate = computed(() => this.dates.fromMillis(this.currentDate()).toISODate());
@@ -120,7 +120,7 @@ export class FullCalendarComponent {
 
   /** Selects a day. The list beside this calendar then scrolls to the same day. */
   protected setCurrentDate(timestamp: number): void {
-    this.efus.currentDateSubject.next({ from: 'month', timestamp });
+    this.eventUtils.currentDateSubject.next({ from: 'month', timestamp });
   }
 
   protected async showDay(date: number): Promise<void> {

@@ -85,7 +85,7 @@ export class TicketBookingComponent {
   private readonly alerts = inject(AlertsService);
   private readonly host = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
@@ -93,7 +93,7 @@ export class TicketBookingComponent {
   private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly plans = inject(PaymentPlanService);
-  private readonly pus = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
@@ -156,9 +156,9 @@ export class TicketBookingComponent {
     sumAmounts(this.selectedRows().map(({ ticketProduct }) => ticketProduct.cost)),
   );
   protected readonly currency = computed(
-    () => this.state().ticketProducts[0]?.currency ?? this.cps.getCurrentClub().currency,
+    () => this.state().ticketProducts[0]?.currency ?? this.products.getCurrentClub().currency,
   );
-  protected readonly acceptingPayments = this.cps.isAcceptingPayments();
+  protected readonly acceptingPayments = this.products.isAcceptingPayments();
 
   /** A text about the later payments, if the tickets are paid in instalments. */
   protected readonly instalmentText = computed(() => {
@@ -336,7 +336,7 @@ export class TicketBookingComponent {
     const product = this.ticketProduct();
     if (!product || !rows.length) return;
 
-    const isConfirmed = await this.pus.confirmOrder({ ...product, cost: this.subTotal() });
+    const isConfirmed = await this.paymentUtils.confirmOrder({ ...product, cost: this.subTotal() });
     if (!isConfirmed) return;
 
     const existingTickets = await this.findTicketsOf(rows.map(({ userAccountId }) => userAccountId));
@@ -354,7 +354,7 @@ export class TicketBookingComponent {
     }
     if (!invoices) {
       // The booking may have failed because the price has changed, so load the price again.
-      await this.cps.reloadProduct(product);
+      await this.products.reloadProduct(product);
     }
     this.changed.emit();
   }
@@ -392,7 +392,7 @@ export class TicketBookingComponent {
 
   private async finishBooking(invoice: Invoice, product: Product): Promise<void> {
     this.clearSelection();
-    if (this.pus.canBePaidInApp(product)) {
+    if (this.paymentUtils.canBePaidInApp(product)) {
       await this.payInvoice(invoice);
     }
     // Scroll to the new booking, which is at the top even if it isn't paid yet.
@@ -428,7 +428,7 @@ export class TicketBookingComponent {
     this.payingInvoiceId.set(invoice.stripeInvoiceId);
     try {
       const needsReload = true;
-      await this.pus.payNow(invoice, needsReload);
+      await this.paymentUtils.payNow(invoice, needsReload);
     } finally {
       this.payingInvoiceId.set(0);
     }

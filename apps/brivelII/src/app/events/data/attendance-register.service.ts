@@ -115,7 +115,7 @@ export class AttendanceRegisterService {
 
   /** Marks that the server hasn't confirmed yet. The register already shows them. */
   private readonly unconfirmedMarks = signal<Marks>(new Map());
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly waitingWrites = inject(WaitingWritesService);
   /** Marks that wait on the device, including those from before a restart. */
   private readonly waitingMarks = computed(
@@ -181,7 +181,7 @@ export class AttendanceRegisterService {
 
   /** Shows check-ins that were waiting when the app was closed, also between sending them and loading their result. */
   private keepSentCheckInsVisible(): void {
-    this.wss.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([previousQueue, queue]) => {
+    this.socket.persistedQueue.pipe(pairwise(), takeUntilDestroyed()).subscribe(([previousQueue, queue]) => {
       const waitingIds = new Set(queue.map(({ uuid }) => uuid));
       const sentMarks = previousQueue
         .filter(({ uuid }) => !waitingIds.has(uuid))
@@ -210,7 +210,7 @@ export class AttendanceRegisterService {
           void this.confirmSentMarks(marks);
         }
       });
-    this.wss
+    this.socket
       .pushes('pushEventUpdate')
       .pipe(takeUntilDestroyed())
       .subscribe(({ eventFixture }) => {
@@ -218,7 +218,7 @@ export class AttendanceRegisterService {
           void this.reloadCheckIns();
         }
       });
-    this.wss.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.reloadCheckIns());
+    this.socket.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.reloadCheckIns());
   }
 
   private rememberMarksOfOthers(): void {

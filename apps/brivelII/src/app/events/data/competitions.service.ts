@@ -30,7 +30,7 @@ const LOADING_TIMEOUT_MS = 5000;
 /** The leagues and cups in which the club plays. */
 @Service()
 export class CompetitionsService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly clubs = inject(ClubService);
   private readonly addressBook = inject(AddressBookService);
@@ -132,7 +132,7 @@ export class CompetitionsService {
     const isNew = competitionId === -1;
     if (isNew) return competition;
 
-    const answer = await toastOnError(this.toasts, this.wss.request('allCompetitions', {}));
+    const answer = await toastOnError(this.toasts, this.socket.request('allCompetitions', {}));
     if (!answer) return false;
     return answer.competitions.find((loaded) => loaded.competitionId === competitionId) ?? competition;
   }
@@ -232,7 +232,7 @@ export class CompetitionsService {
 
     const requestedAt = Date.now();
     this.lastFetch = { club, at: requestedAt };
-    const { competitions } = await this.wss.request('allCompetitions', {}, { noDuplicates: true });
+    const { competitions } = await this.socket.request('allCompetitions', {}, { noDuplicates: true });
     await this.storeCompetitions(competitions);
     await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, requestedAt);
   }
@@ -246,7 +246,7 @@ export class CompetitionsService {
     if (offline) return false;
 
     try {
-      const answer = await this.wss.request(method, fields);
+      const answer = await this.socket.request(method, fields);
       const { competition } = answer as Reply<'saveCompetition'>;
       await this.storeChangedCompetition(competition);
       return competition;

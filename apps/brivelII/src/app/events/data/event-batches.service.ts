@@ -33,7 +33,7 @@ const REMINDER_HOUR = 9;
 @Service()
 export class EventBatchesService {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly labels = inject(ContactLabelService);
@@ -124,7 +124,7 @@ export class EventBatchesService {
   /** Offers to move the events that start in the new season to the teams of that season. */
   async updateEventContactLabels(): Promise<void> {
     const [season, events, labels] = await Promise.all([
-      this.cps.getCurrentClubSeason(),
+      this.products.getCurrentClubSeason(),
       firstDefinedValue(this.events.viewEvents),
       firstDefinedValue(this.labels.allContactLabels),
     ]);

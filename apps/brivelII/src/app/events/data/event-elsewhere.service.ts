@@ -11,7 +11,7 @@ const REQUEST_TIMEOUT_MS = 10_000;
 export class EventElsewhereService {
   private readonly clubs = inject(ClubService);
   private readonly clubSwitch = inject(ClubSwitchService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Switches to the club that has the event, and opens the path there. Returns false if no club has it. */
   async openInOtherClub(eventFixtureId: number, path: string): Promise<boolean> {
@@ -19,7 +19,7 @@ export class EventElsewhereService {
     const otherClubs = this.clubs
       .getClubs()
       .filter(({ club }) => club !== currentClub && club !== SUPPORT_CLUB);
-    const isConnected = this.wss.connected === 'isOpenWs';
+    const isConnected = this.socket.connected === 'isOpenWs';
     if (!otherClubs.length || !isConnected) return false;
 
     const results = await Promise.all(otherClubs.map((club) => this.hasEvent(club, eventFixtureId)));
@@ -33,7 +33,11 @@ export class EventElsewhereService {
 
   private async hasEvent({ club }: ClubRecord, eventFixtureId: number): Promise<boolean> {
     try {
-      await this.wss.request('getEventFixture', { eventFixtureId }, { club, timeLimit: REQUEST_TIMEOUT_MS });
+      await this.socket.request(
+        'getEventFixture',
+        { eventFixtureId },
+        { club, timeLimit: REQUEST_TIMEOUT_MS },
+      );
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

@@ -50,7 +50,7 @@ const DEFAULT_TICKETS_HEIGHT = 130;
 export class EventFeesService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly matchFees = inject(MatchFeesService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly events = inject(EventFixtureService);
@@ -155,8 +155,8 @@ export class EventFeesService {
     const eventProductIds = event.stripeProductIds ?? [];
     const [eventProducts, seasonProducts] = await this.loader.withLoader(() =>
       Promise.all([
-        eventProductIds.length ? this.cps.getStripeProduct(eventProductIds) : [],
-        this.cps.getCurrentClubSeasonProducts(),
+        eventProductIds.length ? this.clubProducts.getStripeProduct(eventProductIds) : [],
+        this.clubProducts.getCurrentClubSeasonProducts(),
         this.loadSeasons(),
       ]),
     );
@@ -183,7 +183,7 @@ export class EventFeesService {
     const newIds = chosenIds.filter((id) => !knownIds.has(id));
     if (!newIds.length) return products;
 
-    const newProducts = await this.cps.getStripeProduct(newIds);
+    const newProducts = await this.clubProducts.getStripeProduct(newIds);
     return [...products, ...(newProducts || [])];
   }
 
@@ -270,7 +270,7 @@ export class EventFeesService {
    * Lets an administrator create a product for this type of event. A club without a season has to create that first.
    */
   async newProduct(eventType?: EventType): Promise<void> {
-    const currentSeason = this.currentSeason() ?? (await this.cps.getCurrentClubSeason());
+    const currentSeason = this.currentSeason() ?? (await this.clubProducts.getCurrentClubSeason());
     const hasNoSeason = currentSeason === null;
     const season = hasNoSeason ? await this.createFirstSeason() : currentSeason;
     if (!season) return;
@@ -407,8 +407,8 @@ export class EventFeesService {
   ): Promise<void> {
     const event =
       this.events.findEvent(eventFixtureId) ?? (await this.events.getEventFixture(eventFixtureId));
-    const season = fees?.season ?? (await this.cps.getCurrentClubSeason());
-    const seasonProducts = fees?.products ?? (await this.cps.getCurrentClubSeasonProducts());
+    const season = fees?.season ?? (await this.clubProducts.getCurrentClubSeason());
+    const seasonProducts = fees?.products ?? (await this.clubProducts.getCurrentClubSeasonProducts());
     if (!event || !season || !seasonProducts) return;
 
     const possibleProducts = await this.chooseProductsToCharge(event, seasonProducts, productId);
@@ -446,7 +446,7 @@ export class EventFeesService {
 
   /** Fines a member, or one of `memberList`. Only the fines for the event's teams are offered. */
   async assignFine(eventUser?: Contact, event?: EventFixture, memberList?: Contact[]): Promise<void> {
-    const seasonProducts = await this.cps.getCurrentClubSeasonProducts();
+    const seasonProducts = await this.clubProducts.getCurrentClubSeasonProducts();
     // The products couldn't be loaded, and the person was told. So don't say that there are none.
     if (!seasonProducts) return;
 
@@ -554,7 +554,7 @@ export class EventFeesService {
     productId: number | undefined,
   ): Promise<Product[] | false | undefined> {
     const productIds = productId ? [productId] : (event.stripeProductIds ?? []);
-    const loadedProducts = productIds.length ? await this.cps.getStripeProduct(productIds) : [];
+    const loadedProducts = productIds.length ? await this.clubProducts.getStripeProduct(productIds) : [];
     // The event's own price couldn't be loaded, so don't offer another one in its place.
     if (!loadedProducts) return false;
 
@@ -579,7 +579,7 @@ export class EventFeesService {
     if (!chosen) return false;
     // The chosen product may have been created only now, so load it.
     const { stripeProductIds } = chosen;
-    return stripeProductIds.length ? this.cps.getStripeProduct(stripeProductIds) : undefined;
+    return stripeProductIds.length ? this.clubProducts.getStripeProduct(stripeProductIds) : undefined;
   }
 
   private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
@@ -587,7 +587,7 @@ export class EventFeesService {
     const productIds = chosen?.stripeProductIds ?? [];
     if (!productIds.length) return undefined;
 
-    const tickets = await this.cps.getStripeProduct(productIds);
+    const tickets = await this.clubProducts.getStripeProduct(productIds);
     const hasSeveral = tickets && tickets.length > 1;
     return hasSeveral ? this.askForUsualProduct(tickets) : tickets;
   }
@@ -604,7 +604,7 @@ export class EventFeesService {
   }
 
   private async loadProducts(ids: number[]): Promise<Product[] | false> {
-    const [products] = await Promise.all([this.cps.getStripeProduct(ids), this.loadSeasons()]);
+    const [products] = await Promise.all([this.clubProducts.getStripeProduct(ids), this.loadSeasons()]);
     return products;
   }
 
@@ -613,12 +613,15 @@ export class EventFeesService {
     includeDeleted: boolean,
     ofEverySeason: boolean,
   ): Promise<Product[] | undefined> {
-    const [season, types] = await Promise.all([this.cps.getCurrentClubSeason(), this.cps.getProductTypes()]);
+    const [season, types] = await Promise.all([
+      this.clubProducts.getCurrentClubSeason(),
+      this.clubProducts.getProductTypes(),
+    ]);
     if (!season) return undefined;
 
     this.currentSeason.set(season);
     const seasonId = ofEverySeason ? -1 : season.clubSeasonId;
-    const products = (await this.cps.getProducts(seasonId, includeDeleted)) || [];
+    const products = (await this.clubProducts.getProducts(seasonId, includeDeleted)) || [];
     const productTypes = types || [];
     return products.map((product) => ({
       ...product,
@@ -628,8 +631,8 @@ export class EventFeesService {
 
   private async loadSeasons(): Promise<void> {
     const [allSeasons, currentSeason] = await Promise.all([
-      this.cps.getAllClubSeasons(),
-      this.cps.getCurrentClubSeason(),
+      this.clubProducts.getAllClubSeasons(),
+      this.clubProducts.getCurrentClubSeason(),
     ]);
     this.allClubSeasons.set(allSeasons || []);
     this.currentSeason.set(currentSeason || undefined);

@@ -161,7 +161,7 @@ export abstract class EventInvitees extends EventSync {
       const ids = eventFixtureIds.slice(start, start + MAX_EVENTS_PER_REQUEST);
       const requestedAt = Date.now();
       const fields = { eventFixtureIds: ids, ...(isAhead && { ahead: isAhead }) };
-      const { eventUsersMap } = await this.wss.request('eventFixturesUsers', fields, options);
+      const { eventUsersMap } = await this.socket.request('eventFixturesUsers', fields, options);
       for (const id of ids) {
         const users = eventUsersMap[id];
         const isLeftOut = !users && isAhead;
@@ -263,7 +263,7 @@ export abstract class EventInvitees extends EventSync {
 
   /** Publishes the selected team. */
   async confirmTeam(eventFixtureId: number): Promise<EventFixture | false> {
-    const answer = await toastOnError(this.toasts, this.wss.request('teamConfirmed', { eventFixtureId }));
+    const answer = await toastOnError(this.toasts, this.socket.request('teamConfirmed', { eventFixtureId }));
     if (!answer) return false;
 
     this.userActions.recordOnce('selectedTeam');
@@ -282,7 +282,7 @@ export abstract class EventInvitees extends EventSync {
     contactLabelIds?: number[],
   ): Promise<EventUser[] | false> {
     const fields = { eventFixtureIds, eventTypes, contactLabelIds };
-    const answer = await toastOnError(this.toasts, this.wss.request('resetEventUsers', fields));
+    const answer = await toastOnError(this.toasts, this.socket.request('resetEventUsers', fields));
     if (!answer) return false;
 
     const loadingUsers = this.getEventFixturesUsers(answer.eventFixtureIds);
@@ -294,7 +294,7 @@ export abstract class EventInvitees extends EventSync {
   async getPlayerSelectionData(event: EventFixture, labels: ContactLabel[]): Promise<EventFixture | false> {
     const { eventFixtureId } = event;
     try {
-      const selections = await this.wss.request('getPlayerSelection', { eventFixtureId });
+      const selections = await this.socket.request('getPlayerSelection', { eventFixtureId });
       const storedEvent = this.findStoredEvent(eventFixtureId) ?? event;
       if (!storedEvent.eventUsersData) return false;
 
@@ -352,7 +352,7 @@ export abstract class EventInvitees extends EventSync {
     endDate: number,
     targetUserAccountId: number,
   ): Promise<EventUser[] | false> {
-    const request = this.wss.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
+    const request = this.socket.request('usersSelectedEvents', { targetUserAccountId, startDate, endDate });
     const answer = await toastOnError(this.toasts, request);
     return answer ? answer.selectedEventUsers : false;
   }
@@ -464,7 +464,7 @@ export abstract class EventInvitees extends EventSync {
     const storeResult = isRemoval ? () => this.removeInvited(person) : this.storeEventUser;
     if (isAnswerMethod(method)) return this.pendingAnswers.sendAnswer(method, person, storeResult, options);
 
-    const answer = await this.wss.request(method, fields, options);
+    const answer = await this.socket.request(method, fields, options);
     const { eventUser } = answer as unknown as { eventUser: EventUser };
     await storeResult(eventUser);
     return eventUser;

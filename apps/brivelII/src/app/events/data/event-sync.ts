@@ -73,7 +73,7 @@ type LoadedEvent = EventFixture | false | null | undefined;
 
 /** Loads the events of the current club, and applies what other devices change. */
 export abstract class EventSync {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
   protected readonly clubs = inject(ClubService);
   protected readonly addressBook = inject(AddressBookService);
@@ -137,7 +137,7 @@ export abstract class EventSync {
   }
 
   private syncAfterConnecting(): void {
-    const isConnected = this.wss.socketConnected.pipe(
+    const isConnected = this.socket.socketConnected.pipe(
       map((state) => state === 'isOpenWs'),
       distinctUntilChanged(),
     );
@@ -146,7 +146,7 @@ export abstract class EventSync {
         this.reloadAnswers();
       }
     });
-    this.wss.reconnected.subscribe(() => {
+    this.socket.reconnected.subscribe(() => {
       if (this.areStoredEventsRead.value) {
         runInBackground(this.wsEventFixtures(), 'The calendar');
       }
@@ -154,10 +154,10 @@ export abstract class EventSync {
   }
 
   private followChangesOfOthers(): void {
-    this.wss
+    this.socket
       .pushes('saveEvent')
       .subscribe((push) => runInBackground(this.applyPushedEvent(push, true), 'The calendar'));
-    this.wss
+    this.socket
       .pushes('pushEventUpdate')
       .subscribe((push) => runInBackground(this.applyPushedEvent(push, false), 'The calendar'));
     // Members of other teams see other events, so load all of them again.
@@ -224,7 +224,7 @@ export abstract class EventSync {
 
     const syncTimestamp = Date.now() - CALENDAR_PAST_MS - years * YEAR_MS;
     try {
-      const { eventFixtures } = await this.wss.request('syncEvents', { syncTimestamp });
+      const { eventFixtures } = await this.socket.request('syncEvents', { syncTimestamp });
       const isMissing = ({ eventFixtureId }: EventFixture) => !this.storedEvents.findById(eventFixtureId);
       const earlierEvents = eventFixtures.filter((event) => isExistingEvent(event) && isMissing(event));
       await this.storedEvents.addPastEvents(earlierEvents);
@@ -493,7 +493,7 @@ export abstract class EventSync {
   }
 
   private async requestChangedEvents(syncTimestamp: number, requestedAt: number): Promise<EventFixture[]> {
-    const request = this.wss.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
+    const request = this.socket.request('syncEvents', { syncTimestamp }, { noDuplicates: true });
     const [answer] = await Promise.all([request, this.waitForAddressBook()]);
     const events = answer.eventFixtures.map((event) => this.confirmedPlaces.applyToEvent(event, requestedAt));
     // Reading a long answer has already blocked the browser for a while.
@@ -536,7 +536,7 @@ export abstract class EventSync {
     persist: boolean,
   ): Promise<void> {
     const { addressBookId } = this.clubs.getCurrentClub();
-    const isOwnChange = originUuid === this.wss.uuid;
+    const isOwnChange = originUuid === this.socket.uuid;
     if (!eventFixture || isOwnChange || eventFixture.addressBookId !== addressBookId) return;
 
     const { eventFixtureId } = eventFixture;

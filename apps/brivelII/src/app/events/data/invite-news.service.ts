@@ -25,7 +25,7 @@ interface PendingRefresh {
  */
 @Service()
 export class InviteNewsService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   /** The messages that have yet to be sent, by club and event. */
   private readonly pendingRefreshes = new Map<string, PendingRefresh>();
@@ -36,7 +36,7 @@ export class InviteNewsService {
         this.sendAllRefreshes();
       }
     });
-    this.wss.completedInBackground.subscribe((request) => {
+    this.socket.completedInBackground.subscribe((request) => {
       const eventFixtureId = eventIdOfMark(request);
       if (eventFixtureId) {
         this.refreshOthersSoon(eventFixtureId, request.club);
@@ -84,7 +84,7 @@ export class InviteNewsService {
     clearTimeout(this.pendingRefreshes.get(key)?.timer);
     this.pendingRefreshes.delete(key);
     const { eventFixtureId, club } = event;
-    this.wss.push('pushEventUpdate', { eventFixtureId }, { club });
+    this.socket.push('pushEventUpdate', { eventFixtureId }, { club });
   }
 }
 

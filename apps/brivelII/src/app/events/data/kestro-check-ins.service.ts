@@ -14,8 +14,8 @@ const RELOAD_TIMEOUT_MS = 20_000;
 /** Loads who has checked in at the club's venues. */
 @Service()
 export class KestroCheckInsService {
-  private readonly wss = inject(WebsocketService);
-  private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly socket = inject(WebsocketService);
+  private readonly cache = inject(SocketSubjectCacheService);
   private readonly toasts = inject(ToastService);
   private readonly headless = inject(EventPublishService).showPuppet();
   private readonly refreshTrigger = new BehaviorSubject<unknown>(false);
@@ -36,8 +36,8 @@ export class KestroCheckInsService {
     const cacheKey = `${startDate}_${endDate}_${eventFixtureId}`;
     const isForEvent = !kestroUrl && !!eventFixtureId;
     const request = isForEvent
-      ? this.bsms.request('kestroCheckIns', fields, cacheKey, CACHE_DURATION_MS)
-      : this.wss.request('kestroCheckIns', fields);
+      ? this.cache.request('kestroCheckIns', fields, cacheKey, CACHE_DURATION_MS)
+      : this.socket.request('kestroCheckIns', fields);
     const reply = await toastOnError(this.toasts, request);
     return reply ? reply.checkIns : false;
   }
@@ -54,7 +54,7 @@ export class KestroCheckInsService {
   ): Promise<CheckInReportRow[] | undefined> {
     const fields = { kestroUrl, startDate, endDate, eventFixtureId };
     try {
-      const reply = await this.wss.request('kestroCheckIns', fields, { timeLimit: RELOAD_TIMEOUT_MS });
+      const reply = await this.socket.request('kestroCheckIns', fields, { timeLimit: RELOAD_TIMEOUT_MS });
       return reply.checkIns;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -64,7 +64,7 @@ export class KestroCheckInsService {
 
   /** Makes the next call of `getCheckInData()` load this event again. */
   expireCachedCheckIns(eventFixtureId: number): void {
-    this.bsms.getSubject('kestroCheckIns', `-1_-1_${eventFixtureId}`).lastStart = 0;
+    this.cache.getSubject('kestroCheckIns', `-1_-1_${eventFixtureId}`).lastStart = 0;
   }
 
   setRefreshTrigger(value: unknown): void {

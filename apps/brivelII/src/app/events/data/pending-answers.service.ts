@@ -53,7 +53,7 @@ interface PendingChange extends Partial<EventUserRequest> {
  */
 @Service()
 export class PendingAnswersService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly changesBeingSent = this.clubs.createClubState<PendingChange[]>();
@@ -75,7 +75,7 @@ export class PendingAnswersService {
   }
 
   private publishUnconfirmedChanges(): void {
-    const { persistedQueue } = this.wss;
+    const { persistedQueue } = this.socket;
     const { backgroundChanges, changesBeingSent, clubs } = this;
     combineLatest([backgroundChanges, persistedQueue, changesBeingSent, clubs.currentClub]).subscribe(
       ([sentInBackground = [], queuedRequests, beingSent = []]) => {
@@ -91,7 +91,7 @@ export class PendingAnswersService {
   }
 
   private collectChangesSentInBackground(): void {
-    this.wss.persistedQueue.pipe(pairwise()).subscribe(([previousRequests, currentRequests]) => {
+    this.socket.persistedQueue.pipe(pairwise()).subscribe(([previousRequests, currentRequests]) => {
       const waitingUuids = new Set(currentRequests.map(({ uuid }) => uuid));
       const finishedRequests = previousRequests.filter(
         ({ uuid }) => !waitingUuids.has(uuid) && !this.awaitedUuids.has(uuid),
@@ -118,7 +118,7 @@ export class PendingAnswersService {
       invitesPerson: method === 'addEventFixtureUser',
     };
     return this.showWhileSending(change, async (uuid) => {
-      const reply = await this.wss.request(method, fields, { ...options, uuid });
+      const reply = await this.socket.request(method, fields, { ...options, uuid });
       const { eventUser } = reply as { eventUser: EventUser };
       await storeUser(eventUser);
       return eventUser;

@@ -26,7 +26,7 @@ const helpKeyByTab: Record<string, string> = {
   styleUrl: './onboarding-index-content.component.css',
 })
 export class OnboardingIndexContentComponent {
-  private readonly ods = inject(OnboardingDemoService);
+  private readonly onboardingDemos = inject(OnboardingDemoService);
   private readonly tutorials = inject(TutorialOpenerService);
 
   readonly currentUser = input.required<CurrentUser>();
@@ -63,12 +63,12 @@ export class OnboardingIndexContentComponent {
   private async loadGuide(tab: ActiveDemoTab): Promise<Guide | null> {
     if (!this.isGuide()) return null;
 
-    const guide = await this.ods.getPage(tab);
+    const guide = await this.onboardingDemos.getPage(tab);
     return guide ?? null;
   }
 
   protected setActiveTab(subTab: string): void {
-    this.ods.setActiveTab(this.activeTabObj().mainTab, subTab);
+    this.onboardingDemos.setActiveTab(this.activeTabObj().mainTab, subTab);
   }
 
   protected async openHelp(key: string): Promise<void> {

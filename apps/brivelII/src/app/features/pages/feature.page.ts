@@ -37,7 +37,7 @@ import { FeaturesService, type FeatureTab } from '../data/features.service';
   styleUrl: './feature.page.css',
 })
 export class FeaturePageComponent extends ModalScreen<void> {
-  private readonly fs = inject(FeaturesService);
+  private readonly helpPages = inject(FeaturesService);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
 
@@ -55,8 +55,8 @@ export class FeaturePageComponent extends ModalScreen<void> {
    * help page.
    */
   private readonly currentKey = linkedSignal(() => this.key1());
-  private readonly features = toSignal(this.fs.getFeaturesData(), { initialValue: [] });
-  private readonly pages = toSignal(this.fs.getInfoPages(), { initialValue: [] });
+  private readonly features = toSignal(this.helpPages.getFeaturesData(), { initialValue: [] });
+  private readonly pages = toSignal(this.helpPages.getInfoPages(), { initialValue: [] });
 
   protected readonly featureData = computed(() => {
     const page = this.pages().find(({ url }) => url === this.currentKey());
@@ -73,7 +73,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     ]).pipe(switchMap(([page]) => this.loadLayout(page))),
   );
   private readonly subPages = computed(() => (this.templateData() || undefined)?.subPages ?? []);
-  protected readonly loading = new Task(() => this.fs.load());
+  protected readonly loading = new Task(() => this.helpPages.load());
   /** Whether the page can't be shown because loading has failed. */
   protected readonly hasFailed = computed(() => {
     const hasLayoutFailed = this.templateData() === false;
@@ -81,7 +81,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
     if (this.loading.running()) return false;
 
     const hasNoPages = !this.pages().length && !this.features().length;
-    const mayBeMissing = !this.hasContent() && this.fs.isPartial();
+    const mayBeMissing = !this.hasContent() && this.helpPages.isPartial();
     return hasNoPages || mayBeMissing;
   });
   private readonly hasContent = computed(() => {
@@ -132,7 +132,7 @@ export class FeaturePageComponent extends ModalScreen<void> {
   private async loadLayout(page?: SitePage): Promise<PageLayout | null | false | undefined> {
     if (!page) return undefined;
     try {
-      const layout = await this.fs.getLayout(page);
+      const layout = await this.helpPages.getLayout(page);
       return layout ?? null;
     } catch {
       return false;

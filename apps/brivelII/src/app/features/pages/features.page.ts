@@ -41,7 +41,7 @@ const HELP_PAGE_LEAD_MS = 1000;
   styleUrl: './features.page.css',
 })
 export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
-  private readonly fs = inject(FeaturesService);
+  private readonly features = inject(FeaturesService);
   private readonly menu = inject(MenuController);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -65,7 +65,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     ({ url }) => url[0]?.path === 'app',
   );
   protected readonly signedIn = computed(() => this.isInApp || this.club().addressBookId > 0);
-  protected readonly childOpen = toSignal(this.fs.getChildOpen(), { initialValue: '' });
+  protected readonly childOpen = toSignal(this.features.getChildOpen(), { initialValue: '' });
 
   private readonly categories = signal<HelpCategory[]>([]);
   private readonly selectedCategory = signal<HelpCategory | undefined>(undefined);
@@ -87,7 +87,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
   constructor() {
     void this.loading.run();
     // Load the categories again after the language has changed.
-    this.fs
+    this.features
       .getInfoPages()
       .pipe(
         filter((pages) => pages.length > 0),
@@ -158,8 +158,8 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     if (isHelpPageOpen) {
       await wait(HELP_PAGE_LEAD_MS);
     }
-    await this.fs.load();
-    const pages = await firstValueFrom(this.fs.getInfoPages());
+    await this.features.load();
+    const pages = await firstValueFrom(this.features.getInfoPages());
     const categories = await Promise.all(helpCategories.map((path) => this.createCategory(path, pages)));
     this.categories.set(categories.filter((category) => category !== undefined));
   }

@@ -31,11 +31,11 @@ export function isRaisingMoney(
 @Service()
 export class RewardsService {
   private readonly account = inject(UserAccountService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** The member's rewards account. Each subscription sends a new request. */
   getKindredUser(userAccountId: number): Observable<RewardsUser> {
-    return defer(() => this.wss.request('rewardsUser', { targetUserAccountId: userAccountId }));
+    return defer(() => this.socket.request('rewardsUser', { targetUserAccountId: userAccountId }));
   }
 
   /**
@@ -43,12 +43,12 @@ export class RewardsService {
    * to another one.
    */
   checkRewardsUsers(userAccountIds: number[]): Observable<FundraisingMethods['rewardsUsers']['reply']> {
-    return defer(() => this.wss.request('rewardsUsers', { userAccountIds }));
+    return defer(() => this.socket.request('rewardsUsers', { userAccountIds }));
   }
 
   /** The money that the current club has received since this date. */
   getManagerSummary(fundraisingDate: number): Observable<FundraisingMethods['rewardsSummary']['reply']> {
-    return defer(() => this.wss.request('rewardsSummary', { fundraisingDate }));
+    return defer(() => this.socket.request('rewardsSummary', { fundraisingDate }));
   }
 
   /**
@@ -82,7 +82,7 @@ export class RewardsService {
       request.place = ticketNumber;
     }
     try {
-      await this.wss.request('upsertRewardConversion', request);
+      await this.socket.request('upsertRewardConversion', request);
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

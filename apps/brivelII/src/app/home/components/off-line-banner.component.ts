@@ -30,7 +30,7 @@ const OUTDATED_AFTER_MS = HOUR_MS;
 })
 export class OffLineBannerComponent {
   private readonly dates = inject(DateTimeService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly basics = inject(ClubBasicsService);
   private readonly banner = inject(ConnectionBannerService);
   private readonly badges = inject(BadgesService);
@@ -89,7 +89,7 @@ export class OffLineBannerComponent {
     if (this.status() === 'missing') {
       this.basics.retry.next();
     } else {
-      await firstValueFrom(this.wss.superConnectCheck('', '', 'BRIVEL'));
+      await firstValueFrom(this.socket.superConnectCheck('', '', 'BRIVEL'));
     }
   });
 

@@ -39,7 +39,7 @@ export class ConnectionBannerService {
   private readonly account = inject(UserAccountService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly widget = inject(WidgetTypeService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly restartWarning: Observable<RestartWarning | undefined> = this.account.currentUser.pipe(
     map(({ brivelSettings }) => brivelSettings?.restartWarning),
@@ -47,8 +47,8 @@ export class ConnectionBannerService {
   );
 
   private readonly connection: Observable<BannerStatus> = combineLatest([
-    this.wss.socketConnected,
-    this.wss.networkConnected,
+    this.socket.socketConnected,
+    this.socket.networkConnected,
     this.account.hasLoginDetails,
   ]).pipe(
     // Before somebody signs in, the app needs no connection.
@@ -86,7 +86,7 @@ export class ConnectionBannerService {
   );
 
   private readonly isLoadingSlow: Observable<boolean> = interval(SLOW_CHECK_INTERVAL_MS).pipe(
-    map(() => this.wss.queueLengthSubject.value > 0 && arePlaceholdersVisible()),
+    map(() => this.socket.queueLengthSubject.value > 0 && arePlaceholdersVisible()),
     scan((checksInARow, isLoading) => (isLoading ? checksInARow + 1 : 0), 0),
     map((checksInARow) => checksInARow > 1),
     startWith(false),
@@ -124,15 +124,15 @@ export class ConnectionBannerService {
   );
 
   constructor() {
-    this.wss.socketConnected.pipe(pairwise()).subscribe(([previousState]) => {
+    this.socket.socketConnected.pipe(pairwise()).subscribe(([previousState]) => {
       if (previousState === 'isOpenWs') {
-        this.connectionLostAt.set(this.wss.currentClubCode, Date.now());
+        this.connectionLostAt.set(this.socket.currentClubCode, Date.now());
       }
     });
   }
 
   private async findLastUpdate(): Promise<number | undefined> {
-    const connectionLostAt = this.connectionLostAt.get(this.wss.currentClubCode);
+    const connectionLostAt = this.connectionLostAt.get(this.socket.currentClubCode);
     return connectionLostAt ?? this.store.getClubSyncTime(SyncTimeKey.eventFixturesSyncTime);
   }
 }

@@ -39,7 +39,7 @@ export class HomeChecksService {
   private readonly registration = inject(RegistrationDeskService);
   private readonly seasonQuestion = inject(SeasonQuestionService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private haveCalledCheckedProfile = false;
   private isRunning = false;
@@ -133,7 +133,7 @@ export class HomeChecksService {
   }
 
   private async activateMember(targetUserAccountId: number): Promise<void> {
-    const activation = this.wss.request('activateUser', {
+    const activation = this.socket.request('activateUser', {
       targetUserAccountId,
       active: true,
       notifyAll: true,

@@ -19,7 +19,7 @@ export class SeasonQuestionService {
   private readonly family = inject(FamilyService);
   private readonly modals = inject(ModalService);
   private readonly modalController = inject(ModalController);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** The people and seasons for which somebody has chosen "Not now". They are asked again after the next start. */
   private readonly postponedQuestions = new Set<string>();
@@ -45,7 +45,7 @@ export class SeasonQuestionService {
     const updatedFamily = contacts.filter((contact) => !!contact);
     if (!membersWithoutAnswer(updatedFamily, currentClub).length) return true;
 
-    const { clubSeasons } = await this.wss.request('getAllClubSeasons', {});
+    const { clubSeasons } = await this.socket.request('getAllClubSeasons', {});
     const season = clubSeasons.find(({ clubSeasonId }) => clubSeasonId === currentClub.requireOptInSeasonId);
     if (!season) return true;
 

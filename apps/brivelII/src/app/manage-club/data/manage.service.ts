@@ -16,7 +16,7 @@ export class ManageService {
   private readonly dates = inject(DateTimeService);
   private readonly http = inject(HttpService);
   private readonly generalUtils = inject(GeneralUtilsService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private readonly childOpen = new BehaviorSubject('');
   private readonly productNews = new BehaviorSubject<ProductNews[] | undefined>(undefined);
@@ -64,7 +64,7 @@ export class ManageService {
     // The person may change to another club meanwhile, which must not show this club's income.
     const isStillCurrent = () => club === this.lastClub;
     try {
-      const overview = await this.wss.request('clubOverview', {}, { club });
+      const overview = await this.socket.request('clubOverview', {}, { club });
       if (isStillCurrent()) {
         this.clubOverviewData.next(overview);
       }

@@ -41,7 +41,7 @@ export class EditClubDetailsPage {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly currencyUtils = inject(CurrencyUtilsService);
   private readonly dates = inject(DateTimeService);
   private readonly moreInfo = inject(MoreInfoService);
@@ -67,7 +67,7 @@ export class EditClubDetailsPage {
 
   protected readonly clubSeasons = resource({
     params: shallowEqualComputed(() => this.currentClub().club),
-    loader: () => this.cps.getAllClubSeasons({ emptyOffline: true }),
+    loader: () => this.products.getAllClubSeasons({ emptyOffline: true }),
   });
   private readonly countrySpecs = resource({ loader: () => this.currencyUtils.getOtherCountrySpecs() });
   protected readonly currencyList = computed(() => {

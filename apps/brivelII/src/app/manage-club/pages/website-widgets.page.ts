@@ -97,7 +97,7 @@ export class WebsiteWidgetsPage {
   private readonly clipboard = inject(ClipboardService);
   private readonly manage = inject(ManageService);
   private readonly navigation = inject(NavController);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly typedDomain = signal<string | undefined>(undefined);
@@ -115,7 +115,7 @@ export class WebsiteWidgetsPage {
 
   protected readonly loadSnippet = new Task(async () => {
     const websiteDomain = this.websiteDomain().trim();
-    const snippet = await this.wss.request('websiteWidget', {
+    const snippet = await this.socket.request('websiteWidget', {
       widget: 'day-cal-brivel-widget',
       websiteDomain,
     });

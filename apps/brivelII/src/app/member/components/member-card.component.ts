@@ -51,7 +51,7 @@ export class MemberCardComponent {
   private readonly roles = inject(ClubRolesService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
 
@@ -109,7 +109,7 @@ export class MemberCardComponent {
       return;
     }
 
-    const connectionCheck = this.wss.superConnectCheck('socketErrors.unavailablePleaseReconnect');
+    const connectionCheck = this.socket.superConnectCheck('socketErrors.unavailablePleaseReconnect');
     const isConnected = await firstValueFrom(connectionCheck);
     if (!isConnected) return this.toasts.presentToast('allocateUsers.noConnection');
 

@@ -20,7 +20,7 @@ export class DeclinedPaymentsService {
   private readonly products = inject(ClubProductsService);
   private readonly requests = inject(MoneyRequestsService);
   private readonly rights = inject(RightsService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /**
    * The refundable payments as text, by the id of the person for whom they were made. Call this in an injection
@@ -39,7 +39,7 @@ export class DeclinedPaymentsService {
     const canManagePayments = await this.rights.hasAnyRight('canManagePayments');
     if (!canManagePayments) return payments;
 
-    const historyRequest = this.wss.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
+    const historyRequest = this.socket.request('getPaymentHistory', { userAccountIds, productTypeKeys: [] });
     const [history, seasons] = await Promise.all([
       this.requests.falseOnError(historyRequest),
       this.products.getAllClubSeasons({ remembered: true }),

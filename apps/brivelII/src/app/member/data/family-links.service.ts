@@ -10,18 +10,18 @@ import type { Request } from '@common/wire/wire';
 export class FamilyLinksService {
   private readonly addressBook = inject(AddressBookService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Saves a link between a guardian and a dependant. If this fails, it shows the error and returns false. */
   async saveLink(link: Request<'addUserRelation'>): Promise<boolean> {
-    const saved = await toastOnError(this.toasts, this.wss.request('addUserRelation', link));
+    const saved = await toastOnError(this.toasts, this.socket.request('addUserRelation', link));
     if (!saved) return false;
     await this.reloadMembers(saved.guardian.userAccountId, saved.dependant.userAccountId);
     return true;
   }
 
   async removeLink(guardianUserId: number, dependantUserId: number): Promise<boolean> {
-    const request = this.wss.request('deleteUserRelation', { guardianUserId, dependantUserId });
+    const request = this.socket.request('deleteUserRelation', { guardianUserId, dependantUserId });
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
     if (!answer.deleted) {

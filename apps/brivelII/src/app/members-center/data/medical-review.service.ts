@@ -21,12 +21,12 @@ export class MedicalReviewService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly progress = inject(ProgressService);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
   async markMembersWithMedicalData(club: ClubRecord): Promise<void> {
     const forceReload = true;
-    const questions = await this.ros.getClubRegistrationOptions(club, forceReload);
+    const questions = await this.registrationOptions.getClubRegistrationOptions(club, forceReload);
     if (!questions) return;
 
     const medicalQuestions = questions.filter(
@@ -60,7 +60,10 @@ export class MedicalReviewService {
       if (!question.clubOption) continue;
 
       const { clubRegistrationOptionId } = question.clubOption;
-      const answers = await this.ros.clubRegistrationOptionAnswers(clubRegistrationOptionId, question.type);
+      const answers = await this.registrationOptions.clubRegistrationOptionAnswers(
+        clubRegistrationOptionId,
+        question.type,
+      );
       if (!answers) return undefined;
 
       for (const answer of answers.registrationOptionValues) {

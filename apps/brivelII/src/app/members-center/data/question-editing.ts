@@ -89,7 +89,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
-  protected readonly ros = inject(ClubRegistrationOptionsService);
+  protected readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
@@ -287,7 +287,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const mergedQuestion = await this.mergeWithServerVersion(editedQuestion);
     if (!mergedQuestion) return;
 
-    const answer = await this.ros.saveRegistrationOption({ ...mergedQuestion, dravoVoucherId: ownerId });
+    const answer = await this.registrationOptions.saveRegistrationOption({
+      ...mergedQuestion,
+      dravoVoucherId: ownerId,
+    });
     if (!answer) return;
 
     this.changesCount++;
@@ -320,7 +323,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     if (!this.savedQuestion || this.isNew()) return editedQuestion;
 
     const forceReload = true;
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
+    const questions = await this.registrationOptions.getClubRegistrationOptions(
+      this.currentClub(),
+      forceReload,
+    );
     if (!questions) return undefined;
 
     const serverVersion = questions.find(
@@ -382,10 +388,10 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const clubRegistrationOptionId = clubOption?.clubRegistrationOptionId ?? 0;
     const isUsedByClub = this.isClubQuestion() || clubRegistrationOptionId !== 0;
     if (isUsedByClub) {
-      return this.ros.doDelete('deleteClubRegistrationOption', clubRegistrationOptionId);
+      return this.registrationOptions.doDelete('deleteClubRegistrationOption', clubRegistrationOptionId);
     }
     void this.toasts.presentToast('regForms.deleteBrivelSuggestion');
-    return this.ros.doDelete('deleteRegistrationOption', registrationOptionId);
+    return this.registrationOptions.doDelete('deleteRegistrationOption', registrationOptionId);
   }
 
   protected readonly hasChanges = () => this.unsavedChanges() > 0;

@@ -14,7 +14,7 @@ type ShowChange = (changed: Partial<RegistrationOption>) => void;
 @Service()
 export class QuestionListService {
   private readonly language = inject(LanguageService);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly toasts = inject(ToastService);
 
   /**
@@ -29,7 +29,7 @@ export class QuestionListService {
 
   /** Adds a suggested question to those of the club. */
   addSuggestion({ registrationOptionId }: RegistrationOption): Promise<RegistrationOption | false> {
-    return this.ros.linkRegistrationOption(registrationOptionId, false, 'ALL');
+    return this.registrationOptions.linkRegistrationOption(registrationOptionId, false, 'ALL');
   }
 
   /**
@@ -80,7 +80,7 @@ export class QuestionListService {
 
     showChange({ isLive });
     const request = { registrationOptionId, isLive };
-    const answer = await this.ros.toggleLive('registrationOptionLive', request, toasts);
+    const answer = await this.registrationOptions.toggleLive('registrationOptionLive', request, toasts);
     const isSaved = answer !== false;
     if (!isSaved) {
       showChange({ isLive: !isLive });
@@ -97,7 +97,11 @@ export class QuestionListService {
     showChange({ clubOption: { ...clubOption, isLive } });
     const { clubRegistrationOptionId } = clubOption;
     const request = { clubRegistrationOptionId, isLive };
-    const savedOption = await this.ros.toggleLive('clubRegistrationOptionLive', request, toasts);
+    const savedOption = await this.registrationOptions.toggleLive(
+      'clubRegistrationOptionLive',
+      request,
+      toasts,
+    );
     const previousOption = { ...clubOption };
     showChange({ clubOption: savedOption || previousOption });
     return !!savedOption;
@@ -108,7 +112,7 @@ export class QuestionListService {
     { request }: ReorderedQuestions,
     repeatMove: (questions: readonly RegistrationOption[]) => ReorderedQuestions | undefined,
   ): Promise<RegistrationOption[] | false> {
-    const savedQuestions = await this.ros.reorder(request);
+    const savedQuestions = await this.registrationOptions.reorder(request);
     const wasSuggestion = request.orderIndex === undefined;
     if (!savedQuestions || !wasSuggestion) return savedQuestions;
 
@@ -116,7 +120,7 @@ export class QuestionListService {
     const secondMove = repeatMove(savedQuestions);
     if (!secondMove) return savedQuestions;
 
-    const movedQuestions = await this.ros.reorder(secondMove.request);
+    const movedQuestions = await this.registrationOptions.reorder(secondMove.request);
     return movedQuestions || savedQuestions;
   }
 }

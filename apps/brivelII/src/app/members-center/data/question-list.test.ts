@@ -23,8 +23,9 @@ it('moves a question to where it was dropped, even if the club had no questions 
     expect(titles(saved)).toEqual(titles(placed.options));
     return saved;
   };
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const suggested = (await ros.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
+  const suggested =
+    (await registrationOptions.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
   const own = await drop(suggested, 0, 2);
   await drop(own, 3, 1);
 });

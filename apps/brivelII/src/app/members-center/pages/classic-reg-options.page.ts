@@ -44,7 +44,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   private readonly list = inject(QuestionListService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
 
   readonly clubRegistrationOptions = input.required<RegistrationOption[]>();
   readonly currentClub = input.required<ClubRecord>();
@@ -154,8 +154,8 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
 
     const forceReload = true;
     const questions = editsAllClubs
-      ? await this.ros.getBrivelOptions(forceReload)
-      : await this.ros.getClubRegistrationOptions(currentClub, forceReload);
+      ? await this.registrationOptions.getBrivelOptions(forceReload)
+      : await this.registrationOptions.getClubRegistrationOptions(currentClub, forceReload);
     if (questions) {
       this.questions.set(questions);
     }

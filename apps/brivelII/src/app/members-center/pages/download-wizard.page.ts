@@ -93,7 +93,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   protected readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
@@ -509,7 +509,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
 
   /** The membership invoices of the season in the report, or otherwise of the current season. */
   private async loadMembershipInvoices(): Promise<Invoice[] | false> {
-    const season = this.clubSeason() ?? (await this.cps.getCurrentClubSeason());
+    const season = this.clubSeason() ?? (await this.products.getCurrentClubSeason());
     const clubSeasonId = season ? season.clubSeasonId : -1;
     return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
   }

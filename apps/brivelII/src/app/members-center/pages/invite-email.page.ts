@@ -108,7 +108,7 @@ export class InviteEmailComponent implements OnInit {
   private readonly modals = inject(ModalService);
   private readonly stack = inject(IonNav, { optional: true });
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly isSeasonOptIn = input(false);
   readonly currentClub = input.required<ClubRecord>();
@@ -158,7 +158,7 @@ export class InviteEmailComponent implements OnInit {
       subject: this.emailSubject().trim(),
       paragraphs,
     };
-    const { sent } = await this.wss.request('inviteEmails', email, { club: this.currentClub().club });
+    const { sent } = await this.socket.request('inviteEmails', email, { club: this.currentClub().club });
     if (isTest) {
       void this.toasts.presentToast('inviteEmail.testSent');
       return;

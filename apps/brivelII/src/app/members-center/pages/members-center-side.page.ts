@@ -77,7 +77,7 @@ export class MembersCenterSidePage {
   private readonly alerts = inject(AlertsService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly chatOpener = inject(OpenChatService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -101,10 +101,10 @@ export class MembersCenterSidePage {
   protected readonly seasons = resource({
     params: shallowEqualComputed(() => (this.mobile() ? undefined : this.currentClub().club || undefined)),
     loader: async () => {
-      const allSeasons = await this.cps.getAllClubSeasons({ force: true });
+      const allSeasons = await this.products.getAllClubSeasons({ force: true });
       if (!allSeasons) return undefined;
 
-      const latestSeason = await this.cps.getLatestClubSeason(true);
+      const latestSeason = await this.products.getLatestClubSeason(true);
       if (latestSeason === false) return undefined;
       return { all: allSeasons, latest: latestSeason ?? undefined };
     },

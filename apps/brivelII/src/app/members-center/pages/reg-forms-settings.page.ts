@@ -75,7 +75,7 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly previews = inject(FormPreviewService);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
   private readonly language = inject(LanguageService);
   private readonly saved = inject(RegistrationSettingsService);
   private readonly teamChooser = inject(ChooseTeamService);
@@ -168,14 +168,17 @@ export class RegFormsSettingsPage implements ViewDidEnter {
   /** Loads the club's questions. If this fails, those that were loaded before stay visible. */
   protected async getClubQuestions(): Promise<void> {
     const forceReload = true;
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
+    const questions = await this.registrationOptions.getClubRegistrationOptions(
+      this.currentClub(),
+      forceReload,
+    );
     this.clubRegistrationOptions.update((previousQuestions) => questions || previousQuestions || false);
   }
 
   /** Edits the suggestions for all clubs. Only Brivel's own club can do this. */
   protected readonly getBrivelQuestions = new Task(async () => {
     const forceReload = true;
-    const suggestions = await this.ros.getBrivelOptions(forceReload);
+    const suggestions = await this.registrationOptions.getBrivelOptions(forceReload);
     if (!suggestions) return;
 
     const inputs = { clubRegistrationOptions: suggestions, currentClub: this.currentClub() };

@@ -52,7 +52,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly previews = inject(FormPreviewService);
-  private readonly ros = inject(ClubRegistrationOptionsService);
+  private readonly registrationOptions = inject(ClubRegistrationOptionsService);
 
   readonly currentClub = input.required<ClubRecord>();
 
@@ -82,7 +82,10 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
     this.hasFailed.set(false);
     const forceReload = true;
-    const questions = await this.ros.getClubRegistrationOptions(this.currentClub(), forceReload);
+    const questions = await this.registrationOptions.getClubRegistrationOptions(
+      this.currentClub(),
+      forceReload,
+    );
     if (questions) {
       this.registerOptions.set(questions);
     } else {

@@ -62,7 +62,11 @@ export class RegQuestionBuilder extends QuestionEditing {
   protected readonly addSuggestion = new Task(async () => {
     const { required, ageGroup } = this.clubSettings();
     const { registrationOptionId } = this.question();
-    const isAdded = await this.ros.linkRegistrationOption(registrationOptionId, required, ageGroup);
+    const isAdded = await this.registrationOptions.linkRegistrationOption(
+      registrationOptionId,
+      required,
+      ageGroup,
+    );
     if (isAdded) {
       await this.close('changes');
     }

@@ -102,11 +102,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class SeasonArchiveDialog extends ModalScreen<'reload'> {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
 
-  protected readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ force: true }) });
+  protected readonly seasons = resource({ loader: () => this.products.getAllClubSeasons({ force: true }) });
   protected readonly hasFailed = computed(() => {
     const isLoaded = this.seasons.hasValue() && !!this.seasons.value();
     return !this.seasons.isLoading() && !isLoaded;
@@ -143,7 +143,7 @@ export class SeasonArchiveDialog extends ModalScreen<'reload'> {
     const isSure = await this.confirmIfNotOver(oldSeason);
     if (!isSure) return;
 
-    const conflictingProducts = await this.cps.archiveSeason(
+    const conflictingProducts = await this.products.archiveSeason(
       oldSeason.clubSeasonId,
       nextSeason.clubSeasonId,
       this.copyProducts(),

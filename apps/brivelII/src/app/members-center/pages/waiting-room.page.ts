@@ -88,7 +88,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly ns = inject(NotificationService);
+  private readonly notifications = inject(NotificationService);
   private readonly modalController = inject(ModalController);
   private readonly profiles = inject(MemberProfileService);
   private readonly teams = inject(TeamQuestionService);
@@ -447,7 +447,7 @@ export class WaitingRoomPage implements OnDestroy {
 
   /** Updates the number of applicants in the menu, as soon as the address book has the decision. */
   private updateApplicantCount(): void {
-    setTimeout(() => void this.ns.waitingRoomCheck(), ADDRESS_BOOK_DELAY_MS);
+    setTimeout(() => void this.notifications.waitingRoomCheck(), ADDRESS_BOOK_DELAY_MS);
   }
 
   /** Merges the two entries of a child whom both parents have registered. */

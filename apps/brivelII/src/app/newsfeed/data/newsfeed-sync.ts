@@ -83,7 +83,7 @@ interface MergeOptions {
 
 /** Loads and stores the posts of the current club, and keeps them up to date. */
 export abstract class NewsfeedSync {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   private readonly rights = inject(RightsService).rights;
   protected readonly store = inject(StoreWorkerAdapterService);
   protected readonly account = inject(UserAccountService);
@@ -174,7 +174,7 @@ export abstract class NewsfeedSync {
 
   /** Fetches posts of this person that were sent in the background, while the app was closed. */
   private listenForSentPosts(): void {
-    this.wss.completedInBackground
+    this.socket.completedInBackground
       .pipe(filter(({ method }) => method === 'createNewsfeedPost'))
       .subscribe(({ club }) => this.refetchMembersPosts(club));
   }
@@ -240,7 +240,7 @@ export abstract class NewsfeedSync {
   async getOlder(newsfeedPostId = lastPostBeforeGap(this.posts)?.newsfeedPostId): Promise<boolean> {
     if (!newsfeedPostId) return false;
 
-    const { newsfeedPosts = [], userReactions: reactions } = await this.wss.request(
+    const { newsfeedPosts = [], userReactions: reactions } = await this.socket.request(
       'olderNewsfeedPosts',
       { newsfeedPostId },
       { noDuplicates: true },
@@ -433,7 +433,7 @@ export abstract class NewsfeedSync {
       lastSyncAt = await this.store.getClubSyncTime(SyncTimeKey.newsFeedSyncTime);
     }
     const newestPost = this.posts.find(isMembersPost);
-    const { newsfeedPosts, userReactions: reactions } = await this.wss.request(
+    const { newsfeedPosts, userReactions: reactions } = await this.socket.request(
       'syncNewsfeed',
       {
         syncTimestamp: syncStartTime(lastSyncAt, newestPost),
@@ -490,11 +490,11 @@ export abstract class NewsfeedSync {
   /** Updates a post when somebody flags or deletes one of its comments. */
   private subToCommentUpdated(): void {
     merge(
-      this.wss.pushes('flagCommentAdvertisement'),
-      this.wss.pushes('flagCommentInappropriate'),
-      this.wss.pushes('unFlagCommentAdvertisement'),
-      this.wss.pushes('unFlagCommentInappropriate'),
-      this.wss.pushes('deleteComment'),
+      this.socket.pushes('flagCommentAdvertisement'),
+      this.socket.pushes('flagCommentInappropriate'),
+      this.socket.pushes('unFlagCommentAdvertisement'),
+      this.socket.pushes('unFlagCommentInappropriate'),
+      this.socket.pushes('deleteComment'),
     ).subscribe(({ interactionData: { newsfeedPost } }) => {
       const storedPost = this.findPost(newsfeedPost.newsfeedPostId);
       if (!storedPost) return;
@@ -509,7 +509,7 @@ export abstract class NewsfeedSync {
 
   /** Updates a post when it or one of its pictures was deleted. */
   private listenForDeletedPosts(): void {
-    const deletions = merge(this.wss.pushes('deleteNewsfeedPost'), this.wss.pushes('savePostItem'));
+    const deletions = merge(this.socket.pushes('deleteNewsfeedPost'), this.socket.pushes('savePostItem'));
     deletions.subscribe(({ newsfeedPost }) => {
       if (this.findPost(newsfeedPost.newsfeedPostId)) {
         runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
@@ -544,7 +544,7 @@ export abstract class NewsfeedSync {
   private async fetchSketch(customPracticeId: number): Promise<void> {
     this.fetchPostSketchIds.add(customPracticeId);
     try {
-      const { sketch: sketchData } = await this.wss.request(
+      const { sketch: sketchData } = await this.socket.request(
         'getCustomPracticeJson',
         { customPracticeId, objectData: {} },
         { timeLimit: SKETCH_TIMEOUT_MS },
@@ -596,7 +596,7 @@ export abstract class NewsfeedSync {
   private async fetchInstagramPosts(): Promise<void> {
     const knownPosts = this.posts.filter(({ isInstaFeed, isFBFeed }) => isInstaFeed || isFBFeed);
     const [newestPost] = sortNewestFirst(knownPosts);
-    const { insta } = await this.wss.request(
+    const { insta } = await this.socket.request(
       'getFacebookFeed',
       {
         facebookPageName: 'dummyName',
@@ -651,7 +651,7 @@ export abstract class NewsfeedSync {
 
     const screenName = accountNameOrUrl.slice(accountNameOrUrl.lastIndexOf('/') + 1);
     const knownIds = this.posts.map(({ twitterId = -1 }) => twitterId);
-    const { timeline } = await this.wss.request(
+    const { timeline } = await this.socket.request(
       'getTwitterTimeline',
       { screenName, sinceId: Math.max(-1, ...knownIds) },
       { noDuplicates: true },

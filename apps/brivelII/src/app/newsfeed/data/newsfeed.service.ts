@@ -121,7 +121,7 @@ export class NewsfeedService extends NewsfeedSync {
 
     const reaction = { newsfeedPostId, postItemId: postItemId || -1, commentId: -1, reactionTypeId };
     const recordedReaction = await this.requestOrShowError(async () => {
-      const { userReaction } = await this.wss.request('reactToPost', reaction);
+      const { userReaction } = await this.socket.request('reactToPost', reaction);
       await this.mergeNew([], { reactions: [userReaction], keepOldPosts: true });
       return userReaction;
     });
@@ -139,7 +139,7 @@ export class NewsfeedService extends NewsfeedSync {
   ): Promise<NewsfeedMethods['postComment']['reply'] | false> {
     const { club } = this.clubs.getCurrentClub();
     return this.requestOrShowError(async () => {
-      const reply = await this.wss.request('postComment', { ...comment, newsfeedPostId }, { club });
+      const reply = await this.socket.request('postComment', { ...comment, newsfeedPostId }, { club });
       void this.waitForPost(club, newsfeedPostId).then((post) => {
         const changedPost = addSentComment(post, reply, comment);
         return this.mergeNew([changedPost], { keepOldPosts: true });
@@ -167,7 +167,7 @@ export class NewsfeedService extends NewsfeedSync {
     const newFields = moderationChanges[action](String(Date.now()));
     const previousFields = await this.changeShownComment(newsfeedPostId, commentId, newFields);
     const reply = await this.requestOrShowError(() =>
-      this.wss.request(action, { commentId, newsfeedPostId }),
+      this.socket.request(action, { commentId, newsfeedPostId }),
     );
     if (reply) return true;
 
@@ -205,7 +205,7 @@ export class NewsfeedService extends NewsfeedSync {
   /** Returns false if the server refused; the person has seen an error then. */
   async deletePost(newsfeedPostId: number): Promise<'success' | false> {
     return this.requestOrShowError(async () => {
-      const { newsfeedPost } = await this.wss.request('deleteNewsfeedPost', { newsfeedPostId });
+      const { newsfeedPost } = await this.socket.request('deleteNewsfeedPost', { newsfeedPostId });
       await this.mergeNew([newsfeedPost], { keepOldPosts: true });
       return 'success' as const;
     });
@@ -460,7 +460,7 @@ export class NewsfeedService extends NewsfeedSync {
     club: string,
     { uuid, hasPhotos }: { uuid: string; hasPhotos: boolean },
   ): Promise<void> {
-    const request = this.wss.request('createNewsfeedPost', post, { club, persisted: true, uuid });
+    const request = this.socket.request('createNewsfeedPost', post, { club, persisted: true, uuid });
     // From now on, the request itself is stored on the device.
     if (hasPhotos) {
       void this.unsentPosts.remove(uuid);

@@ -30,7 +30,7 @@ import { pushTarget } from './push-target';
 export class NotificationLinksService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cls = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   private readonly clubs = inject(ClubService);
   private readonly newsfeed = inject(NewsfeedService);
   private readonly injector = inject(Injector);
@@ -39,7 +39,7 @@ export class NotificationLinksService {
   private readonly linkedClub = inject(LinkedClubService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly ns = inject(NotificationService);
+  private readonly notifications = inject(NotificationService);
   private readonly pageOpener = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
@@ -81,7 +81,7 @@ export class NotificationLinksService {
 
   private async openUnallocatedMembers(users: Contact[]): Promise<void> {
     await this.modals.open(allocateUser, { users }, sidePanel);
-    await this.ns.checkForUnAllocated();
+    await this.notifications.checkForUnAllocated();
   }
 
   private async openGraphic(vimblyPost: VimblyPost): Promise<void> {
@@ -157,13 +157,13 @@ export class NotificationLinksService {
     } else {
       const { waitingRoom } = await import('@app/members-center/members-center.screens');
       await this.modals.open(waitingRoom as never, { inModal: true }, { ...sidePanel, hasPageStack: true });
-      await this.ns.waitingRoomCheck();
+      await this.notifications.waitingRoomCheck();
     }
   }
 
   async linkToTeamPage(contactLabelId: number): Promise<void> {
-    await this.cls.getLatestContactLabels();
-    const labels = await firstDefinedValue(this.cls.currentContactLabels);
+    await this.labels.getLatestContactLabels();
+    const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const contactLabel = labels.find((label) => label.contactLabelId === contactLabelId);
     if (this.resolution.isMobileResolution || !contactLabel) {
       await this.openPage(`/app/notifications/s/club/team/${contactLabelId}`);

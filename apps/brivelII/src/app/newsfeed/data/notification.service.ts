@@ -69,14 +69,14 @@ interface GraphicResult {
 /** Loads the notifications of all the person's clubs, and keeps them up to date. */
 @Service()
 export class NotificationService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly rights = inject(RightsService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly storedNotifications = inject(StoredNotificationsService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = this.account.clubService;
   private readonly addressBook = inject(AddressBookService);
-  private readonly cls = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   private readonly favIcon = inject(FavIconService);
   private readonly alerts = inject(AlertsService);
   private readonly state = inject(AppStateService);
@@ -186,7 +186,7 @@ export class NotificationService {
 
   private async requestUnreadNotifications() {
     try {
-      const reply = await this.wss.request('unviewedNotifications', {}, { noDuplicates: true });
+      const reply = await this.socket.request('unviewedNotifications', {}, { noDuplicates: true });
       this.notificationsFailed.next(false);
       return reply;
     } catch (error) {
@@ -227,7 +227,7 @@ export class NotificationService {
     if (!idsOnServer.length) return;
 
     try {
-      await this.wss.request('setViewedNotifications', { interactionNotificationIds: idsOnServer });
+      await this.socket.request('setViewedNotifications', { interactionNotificationIds: idsOnServer });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
 
@@ -254,7 +254,7 @@ export class NotificationService {
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return false;
 
-    const request = this.wss.request('deleteInteractionNotification', { interactionNotificationId });
+    const request = this.socket.request('deleteInteractionNotification', { interactionNotificationId });
     const reply = await toastOnError(this.toasts, request);
     if (!reply) return false;
 
@@ -295,7 +295,7 @@ export class NotificationService {
   /** Creates a notification for administrators about members without a team. */
   async checkForUnAllocated(): Promise<void> {
     const club = this.clubs.getCurrentClub();
-    const membersWithoutTeam = await firstValueFrom(this.cls.getUnAllocated(club));
+    const membersWithoutTeam = await firstValueFrom(this.labels.getUnAllocated(club));
     if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return;
 
     const wasDeleted = await this.wasDeleted(UNALLOCATED_MEMBERS_ID, club, membersWithoutTeam);
@@ -317,7 +317,7 @@ export class NotificationService {
 
   /** Updates the administrators' notification about the waiting room, after somebody joined or left it. */
   waitingRoomCheck(): Promise<true | undefined> {
-    this.cls.reloadWaitingList();
+    this.labels.reloadWaitingList();
     return this.checkWaitingRoom();
   }
 
@@ -327,8 +327,8 @@ export class NotificationService {
     const user = this.account.getCurrentUser();
     if (!this.rights.rights().canManageMembers || !this.isCurrentClub(club)) return undefined;
 
-    const membersInList = await firstValueFrom(this.cls.getWaitingRoomUsers(user));
-    const hasLoaded = await this.cls.hasLoadedWaitingList();
+    const membersInList = await firstValueFrom(this.labels.getWaitingRoomUsers(user));
+    const hasLoaded = await this.labels.hasLoadedWaitingList();
     if (!hasLoaded || !this.isCurrentClub(club)) return undefined;
 
     const waitingMembers = membersInList.filter(isWaitingForDecision);
@@ -439,7 +439,7 @@ export class NotificationService {
 
   private listenForPushes(): void {
     this.listenForOtherDevices();
-    this.wss.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
+    this.socket.pushes('registration').subscribe(({ userAccountId, players = [] }) => {
       if (userAccountId) {
         runInBackground(this.loadNewMembers(userAccountId, players), 'The notifications');
       }
@@ -449,13 +449,13 @@ export class NotificationService {
 
   /** The person may read or delete notifications on another device. */
   private listenForOtherDevices(): void {
-    this.wss
+    this.socket
       .pushes('setViewedNotifications', { everyClub: true })
       .subscribe(({ interactionNotificationIds: ids }) => {
         const markingAsRead = this.storedNotifications.update(ids, { viewedMillis: String(Date.now()) });
         runInBackground(markingAsRead, 'The notifications');
       });
-    this.wss
+    this.socket
       .pushes('deleteInteractionNotification', { everyClub: true })
       .subscribe(({ interactionNotificationId: id }) =>
         runInBackground(this.storedNotifications.remove(id), 'The notifications'),
@@ -463,7 +463,7 @@ export class NotificationService {
   }
 
   private listenForGraphics(): void {
-    this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
+    this.socket.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost, error }) => {
       this.progress.decreaseProgress(vimblyPost?.vimblyPostId);
       const { dravoVoucherId } = this.clubs.getCurrentClub();
       const isOfOtherClub = vimblyPost?.dravoVoucherId !== dravoVoucherId;
@@ -474,7 +474,7 @@ export class NotificationService {
     this.clubs.currentClubChanges.subscribe((club) =>
       runInBackground(this.announceMissedGraphics(club), 'The notifications'),
     );
-    merge(this.wss.pushes('vimblyGenerate'), this.progress.missedResults).subscribe((result) =>
+    merge(this.socket.pushes('vimblyGenerate'), this.progress.missedResults).subscribe((result) =>
       this.showGraphicResult(result),
     );
   }

@@ -48,7 +48,7 @@ export class PushNotificationService {
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
   private readonly webPush = inject(WebPushService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private readonly isPermitted = new BehaviorSubject(true);
   /** Whether this device may show notifications. */
@@ -109,7 +109,7 @@ export class PushNotificationService {
       await this.addListeners();
     }
     try {
-      const { tokens } = await this.wss.request('findUsersTokens', {});
+      const { tokens } = await this.socket.request('findUsersTokens', {});
       this.userExistingPushTokens = tokens;
     } catch (error) {
       // Ignore a failed request, because the next sign-in tries again.
@@ -192,7 +192,7 @@ export class PushNotificationService {
       platform: this.correctPlatforms(platform),
     };
     try {
-      await this.wss.request('saveNotificationToken', { deviceJson, appType: this.getApnsType(), token });
+      await this.socket.request('saveNotificationToken', { deviceJson, appType: this.getApnsType(), token });
       this.userActions.record('hasNotificationToken');
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;

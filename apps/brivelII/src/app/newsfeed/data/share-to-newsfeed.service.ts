@@ -23,7 +23,7 @@ export class ShareToNewsfeedService {
   private readonly loader = inject(LoaderService);
   private readonly clubMedia = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Returns false if nothing was posted; the person has seen an error then. */
   async share(item: SharedItem): Promise<boolean> {
@@ -76,7 +76,7 @@ export class ShareToNewsfeedService {
       addressBookId: this.account.clubService.getCurrentClub().addressBookId,
     };
     const linkData = await this.newsfeed.fetchLinkData(caption);
-    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', { ...post, linkData });
+    const { newsfeedPost } = await this.socket.request('createNewsfeedPost', { ...post, linkData });
     return newsfeedPost;
   }
 }

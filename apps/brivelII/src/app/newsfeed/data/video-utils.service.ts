@@ -10,7 +10,7 @@ import type { SketchData } from '@common/wire/chats';
 export class VideoUtilsService {
   private readonly isNative = inject(PlatformService).isNative;
   private readonly playPause = inject(PlayPauseService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   muted = true;
   lastVideo?: HTMLVideoElement;
@@ -45,7 +45,7 @@ export class VideoUtilsService {
 
   /** Requests temporary addresses of a video, sorted by quality. */
   async requestSources({ customPracticeId }: Pick<SketchData, 'customPracticeId'>): Promise<string[]> {
-    const { URLs } = await this.wss.request('getEmbeddableTempUrl', {
+    const { URLs } = await this.socket.request('getEmbeddableTempUrl', {
       customPracticeId,
       alwaysMediaURLs: true,
       oldPracticeCode: -1,

@@ -77,14 +77,14 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cls = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   private readonly deepLink = inject(DeepLinkService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly language = inject(LanguageService);
   private readonly links = inject(NotificationLinksService);
   private readonly navigation = inject(NavController);
-  private readonly ns = inject(NotificationService);
+  private readonly notificationStore = inject(NotificationService);
   private readonly popovers = inject(PopoverController);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
@@ -95,15 +95,17 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   protected readonly mobile = inject(ResolutionService).isMobileResolution;
   protected readonly currentClub = toSignal(this.account.clubService.currentClub, { requireSync: true });
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
-  protected readonly contactLabels = toSignal(this.cls.allContactLabels);
+  protected readonly contactLabels = toSignal(this.labels.allContactLabels);
   /** Undefined until the notifications are loaded. */
   protected readonly notifications = toSignal(
-    this.ns
+    this.notificationStore
       .watchNotifications()
-      .pipe(map((notifications) => notifications?.map(typedNotification).sort(this.ns.sortNots))),
+      .pipe(
+        map((notifications) => notifications?.map(typedNotification).sort(this.notificationStore.sortNots)),
+      ),
   );
-  protected readonly hasLoaded = toSignal(this.ns.notificationsReady, { initialValue: false });
-  protected readonly hasFailed = toSignal(this.ns.notificationsFailed, { requireSync: true });
+  protected readonly hasLoaded = toSignal(this.notificationStore.notificationsReady, { initialValue: false });
+  protected readonly hasFailed = toSignal(this.notificationStore.notificationsFailed, { requireSync: true });
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   /**
    * Whether the names of teams and members are loaded. When the app starts, it shows stored notifications before that.
@@ -148,7 +150,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
    */
   private startMarkingAsRead(): void {
     const delay = 5000;
-    combineLatest([this.account.clubService.currentClub, this.ns.watchNotifications()])
+    combineLatest([this.account.clubService.currentClub, this.notificationStore.watchNotifications()])
       .pipe(
         filter(([{ club }, notifications]) => !!club && !!notifications?.length),
         map(([{ club }]) => club),
@@ -164,7 +166,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     combineLatest([
       this.deepLink.deepLink,
       this.addressBook.getCurrentUserAddressLabels(),
-      this.cls.allContactLabels,
+      this.labels.allContactLabels,
     ])
       .pipe(
         filter(([link, , labels]) => !!link && !!labels?.length),
@@ -184,7 +186,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   /** Managers of a team are invited to reduce its notifications, and members those of the app. */
   private findNotice(user: CurrentUser): Observable<Notice | undefined> {
     const allKinds = true;
-    return this.cls.getTeamsIManage(user.addressLabels, allKinds).pipe(
+    return this.labels.getTeamsIManage(user.addressLabels, allKinds).pipe(
       first((managedTeams) => managedTeams !== undefined),
       switchMap((managedTeams) => {
         if (managedTeams.length) return this.noticeUnlessDismissed('reduceTeam');
@@ -230,7 +232,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async processClick(notification: Notification): Promise<void> {
-    void this.ns.recordViewed([notification.interactionNotificationId]);
+    void this.notificationStore.recordViewed([notification.interactionNotificationId]);
     if (this.inPop()) {
       await this.popovers.dismiss();
     }
@@ -238,7 +240,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async deleteNotification(notification: Notification): Promise<void> {
-    await this.ns.deleteNot(notification);
+    await this.notificationStore.deleteNot(notification);
   }
 
   protected async options(event: Event): Promise<void> {
@@ -278,7 +280,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   /** Loads new notifications. Without a connection, the list stays as it is. */
   protected async sync(): Promise<void> {
     try {
-      await this.ns.wsNotifications();
+      await this.notificationStore.wsNotifications();
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
@@ -307,7 +309,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   private async markOldestAsRead(oldest: Notification[]): Promise<void> {
     await this.showCountInToast('notifications.oldMarked', oldest.length);
     const autoRead = true;
-    await this.ns.recordViewed(idsOf(oldest), autoRead);
+    await this.notificationStore.recordViewed(idsOf(oldest), autoRead);
   }
 
   /** Marks the notifications as read, except important ones. */
@@ -316,7 +318,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
     const others = this.unread().filter(({ status }) => status === OTHER_STATUS);
     const autoRead = true;
-    await this.ns.recordViewed(idsOf(others), autoRead);
+    await this.notificationStore.recordViewed(idsOf(others), autoRead);
   }
 
   /** Whether the person can see the list. It may be on another tab of the app, or beside the visible part. */

@@ -25,8 +25,8 @@ it('keeps one parent’s refusal of photos if the other parent has only looked a
   const book = TestBed.inject(AddressBookService);
   await book.waitForAllMembers();
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const questions = (await ros.getClubRegistrationOptions(club, true, sami)) || [];
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
+  const questions = (await registrationOptions.getClubRegistrationOptions(club, true, sami)) || [];
   const slides = TestBed.createComponent(QuestionnaireSlidesComponent).componentInstance;
   Object.assign(slides, { questions: () => questions.slice(0, 1) });
 

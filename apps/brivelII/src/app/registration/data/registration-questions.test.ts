@@ -17,11 +17,13 @@ it('lets only Brivel’s own club change the questions that are suggested to all
   world.clubs.set('saltmarsh', club);
   const { enter } = await signIn('Gwenllian Prys-Abercrombie', { world });
   enter('saltmarsh');
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
-  const offered = async () => (await ros.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
+  const offered = async () =>
+    (await registrationOptions.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
   const before = await offered();
   const [{ registrationOptionId }] = before as [(typeof before)[number]];
-  const switchOff = () => ros.toggleLive('registrationOptionLive', { registrationOptionId, isLive: false });
+  const switchOff = () =>
+    registrationOptions.toggleLive('registrationOptionLive', { registrationOptionId, isLive: false });
 
   expect(await switchOff()).toBe(false);
   Environment.templateClub = 'makers';
@@ -38,15 +40,15 @@ it('first asks parents about the child whom they have just registered', async ()
     editedRegistrationOptions: Date.now(),
   });
   enter('saltmarsh');
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   await TestBed.inject(AddressBookService).waitForAllMembers();
   const register = TestBed.inject(ClubRegisterService);
   for (const name of ['Laila Haddad', 'Sami Haddad']) {
     const { userAccountId } = world.personNamed(name);
     register.newMemberIds = [userAccountId];
-    await ros.checkRegistrationRequired(world.personNamed('Noor Haddad').userAccountId, club);
-    expect(ros.regFormRequired.value?.length).toBeGreaterThan(1);
-    expect(nextRequirement(ros.regFormRequired.value!)?.name).toBe(name);
+    await registrationOptions.checkRegistrationRequired(world.personNamed('Noor Haddad').userAccountId, club);
+    expect(registrationOptions.regFormRequired.value?.length).toBeGreaterThan(1);
+    expect(nextRequirement(registrationOptions.regFormRequired.value!)?.name).toBe(name);
   }
 });
 
@@ -57,7 +59,7 @@ it('doesn’t treat the answers as complete if this can’t be checked', async (
     editedRegistrationOptions: Date.now(),
   });
   enter('saltmarsh');
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   await TestBed.inject(AddressBookService).waitForAllMembers();
   // This child was added a moment ago.
   const child = world.addAccount({ firstName: 'Amal', lastName: 'Haddad', email: '', dob: '01/02/2018' });
@@ -67,23 +69,23 @@ it('doesn’t treat the answers as complete if this can’t be checked', async (
   // The request is repeated once, so both have to fail.
   trouble('getContacts', { refuse: 'Not today' });
   trouble('getContacts', { refuse: 'Not today' });
-  expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
-  expect(ros.regFormRequired.value).toBeUndefined();
-  expect(await ros.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
+  expect(await registrationOptions.checkRegistrationRequired(child.userAccountId, club)).toBeUndefined();
+  expect(registrationOptions.regFormRequired.value).toBeUndefined();
+  expect(await registrationOptions.checkRegistrationRequired(child.userAccountId, club)).toBe(true);
 });
 
 it('doesn’t treat a written consent as a refusal of photos', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   enter('saltmarsh');
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   const book = TestBed.inject(AddressBookService);
   await book.waitForAllMembers();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
-  const [question] = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  const [question] = (await registrationOptions.getClubRegistrationOptions(club, true, userAccountId)) || [];
   const says = async (textValue: string) => {
     const answer = { ...question!, type: 'TEXT' as const, value: { userAccountId, textValue } };
-    await ros.checkAndUpdateUserPref(answer, 'photoPermission');
+    await registrationOptions.checkAndUpdateUserPref(answer, 'photoPermission');
     return book.getContactSync(userAccountId)?.address.photoPermission;
   };
   expect([await says('Yes, of course'), await says('No')]).toEqual([true, false]);
@@ -92,7 +94,7 @@ it('doesn’t treat a written consent as a refusal of photos', async () => {
 it('asks a newly added child the questions for children', async () => {
   const { enter, world } = await signIn('Noor Haddad');
   enter('saltmarsh');
-  const ros = TestBed.inject(ClubRegistrationOptionsService);
+  const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   const book = TestBed.inject(AddressBookService);
   await book.waitForAllMembers();
   const dob = `01/02/${new Date().getFullYear() - 9}`;
@@ -110,6 +112,6 @@ it('asks a newly added child the questions for children', async () => {
   await new Promise((done) => setTimeout(done, 100));
   const leo = book.getContactSync(userAccountId)!;
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
-  const questions = (await ros.getClubRegistrationOptions(club, true, userAccountId)) || [];
-  expect((await ros.questionsForMember(leo, questions, club)).ageGroup).toBe('JUNIORS');
+  const questions = (await registrationOptions.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  expect((await registrationOptions.questionsForMember(leo, questions, club)).ageGroup).toBe('JUNIORS');
 });

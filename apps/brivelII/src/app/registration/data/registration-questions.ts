@@ -37,10 +37,10 @@ type DeleteRequest = 'deleteClubRegistrationOption' | 'deleteRegistrationOption'
 /** Loads and changes a club's questions and the answers to them. Use it through `ClubRegistrationOptionsService`. */
 export abstract class RegistrationQuestions {
   protected readonly addressBook = inject(AddressBookService);
-  private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly cache = inject(SocketSubjectCacheService);
   protected readonly clubs = inject(ClubService);
   protected readonly toasts = inject(ToastService);
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   /**
    * The answers of members, for times without a connection. They are kept only in memory, because they can contain
    * medical data.
@@ -100,7 +100,7 @@ export abstract class RegistrationQuestions {
     const fields = { dravoVoucherId, sensitive: true as const, targetUserAccountId };
     const cacheKey = `${dravoVoucherId}_${targetUserAccountId}`;
     const cacheDuration = force ? 0 : CACHE_DURATION_MS;
-    const reply = await this.bsms.request('clubRegistrationOptions', fields, cacheKey, cacheDuration);
+    const reply = await this.cache.request('clubRegistrationOptions', fields, cacheKey, cacheDuration);
     const allQuestions = reply.registrationOptions;
     // Clubs without their own questions get Brivel's suggestions, but only those that are switched on.
     const questions = isTemplateClub(club)
@@ -126,7 +126,7 @@ export abstract class RegistrationQuestions {
     const fields = { dravoVoucherId: -1, sensitive: true as const, targetUserAccountId: -1 };
     const cacheDuration = force ? 0 : CACHE_DURATION_MS;
     try {
-      const reply = await this.bsms.request('clubRegistrationOptions', fields, 'product', cacheDuration);
+      const reply = await this.cache.request('clubRegistrationOptions', fields, 'product', cacheDuration);
       return reply.registrationOptions;
     } catch (error) {
       return this.reportFailure(error, 'socketErrors.registationOptions');
@@ -136,7 +136,7 @@ export abstract class RegistrationQuestions {
   /** Saves a question. Like all changes in this class, it returns false if it fails, and shows the reason. */
   async saveRegistrationOption(registrationOption: RegistrationOption): Promise<RegistrationOption | false> {
     try {
-      const saved = await this.wss.request('saveRegistrationOption', { registrationOption });
+      const saved = await this.socket.request('saveRegistrationOption', { registrationOption });
       return saved.registrationOption;
     } catch (error) {
       return this.reportFailure(error, 'socketErrors.errorSavingRegOption');
@@ -150,7 +150,7 @@ export abstract class RegistrationQuestions {
     ageGroup: RegistrationAgeGroup,
   ): Promise<RegistrationOption | false> {
     const fields = { registrationOptionId, required, ageGroup };
-    const reply = await toastOnError(this.toasts, this.wss.request('linkRegistrationOption', fields));
+    const reply = await toastOnError(this.toasts, this.socket.request('linkRegistrationOption', fields));
     return reply ? reply.registrationOption : false;
   }
 
@@ -162,7 +162,7 @@ export abstract class RegistrationQuestions {
     fields: RegistrationMethods[M]['request'],
     toasts: Pick<ToastService, 'presentToast'> = this.toasts,
   ): Promise<ClubRegistrationOption | undefined | false> {
-    const reply = await toastOnError(toasts, this.wss.request<ToggleRequest>(method, fields));
+    const reply = await toastOnError(toasts, this.socket.request<ToggleRequest>(method, fields));
     return reply ? reply.clubRegistrationOption : false;
   }
 
@@ -170,21 +170,21 @@ export abstract class RegistrationQuestions {
   async reorder(
     clubOption: RegistrationMethods['reorderClubRegistrationOption']['request']['clubOption'],
   ): Promise<RegistrationOption[] | false> {
-    const request = this.wss.request('reorderClubRegistrationOption', { clubOption });
+    const request = this.socket.request('reorderClubRegistrationOption', { clubOption });
     const reply = await toastOnError(this.toasts, request);
     return reply ? reply.registrationOptions : false;
   }
 
   async doDelete(method: DeleteRequest, clubRegistrationOptionId: number): Promise<boolean> {
     const fields = { clubRegistrationOptionId, isDeleted: true } as const;
-    const reply = await toastOnError(this.toasts, this.wss.request<DeleteRequest>(method, fields));
+    const reply = await toastOnError(this.toasts, this.socket.request<DeleteRequest>(method, fields));
     return !!reply;
   }
 
   /** Makes an inactive member active again. */
   async activate(targetUserAccountId: number): Promise<boolean> {
     const fields = { targetUserAccountId, active: true, notifyAll: true };
-    const reply = await toastOnError(this.toasts, this.wss.request('activateUser', fields));
+    const reply = await toastOnError(this.toasts, this.socket.request('activateUser', fields));
     return !!reply;
   }
 
@@ -196,7 +196,7 @@ export abstract class RegistrationQuestions {
   ): Promise<Reply<'clubRegistrationOptionAnswers'> | false> {
     const fields = { clubRegistrationOptionId, type, clubSeasonId };
     try {
-      return await this.wss.request('clubRegistrationOptionAnswers', fields);
+      return await this.socket.request('clubRegistrationOptionAnswers', fields);
     } catch (error) {
       return this.reportFailure(error, 'socketErrors.registationOptions');
     }
@@ -214,7 +214,7 @@ export abstract class RegistrationQuestions {
     void this.toasts.dismiss(errorToastId);
     try {
       const fields = { registrationOption, isUnchanged };
-      const reply = await this.wss.request('answerRegistrationOption', fields, club ? { club } : {});
+      const reply = await this.socket.request('answerRegistrationOption', fields, club ? { club } : {});
       this.expireCachedQuestions(registrationOption);
       if (!isUnchanged && isOtherAnswerKept(registrationOption, reply.registrationOption)) {
         void this.toasts.presentToast('regForms.kept');
@@ -237,7 +237,7 @@ export abstract class RegistrationQuestions {
   /** Makes the next page load the questions again, because the cached ones lack the new answer. */
   private expireCachedQuestions({ dravoVoucherId, value }: RegistrationOption): void {
     const cacheKey = `${dravoVoucherId}_${value?.userAccountId}`;
-    this.bsms.getSubject('clubRegistrationOptions', cacheKey).lastStart = 0;
+    this.cache.getSubject('clubRegistrationOptions', cacheKey).lastStart = 0;
   }
 
   /** If the answer contains medical information, marks the member accordingly. The mark is never removed. */

@@ -28,11 +28,11 @@ afterEach(() => (globalThis.earlyConnection = undefined));
 
 it('continues the connection that was opened before the app started, and repeats no early request', async () => {
   const worker = connectAhead('hash', [{ id: 0, isOpen: true }, told('asked', { is: 'early' })]);
-  const { server, wss } = await startConnectedApp();
-  expect(await wss.request('initUser', {})).toEqual({ is: 'early' });
+  const { server, socket } = await startConnectedApp();
+  expect(await socket.request('initUser', {})).toEqual({ is: 'early' });
   expect(worker.postMessage).not.toHaveBeenCalled();
 
-  const again = wss.request('initUser', {});
+  const again = socket.request('initUser', {});
   const { metadata } = JSON.parse(worker.postMessage.mock.calls[0]?.[0].text);
   worker.onmessage?.({ data: told(metadata.uuid, { is: 'late' }) });
   expect(await again).toEqual({ is: 'late' });

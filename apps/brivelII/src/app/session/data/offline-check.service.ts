@@ -12,7 +12,7 @@ const NOTICE_DURATION_MS = 2000;
 
 @Service()
 export class OfflineCheckService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly loader = inject(LoaderService);
   private readonly language = inject(LanguageService);
   private openNotice?: Promise<void>;
@@ -30,7 +30,7 @@ export class OfflineCheckService {
   }
 
   private async isServerReachable(): Promise<boolean> {
-    const check = firstValueFrom(this.wss.superConnectCheck());
+    const check = firstValueFrom(this.socket.superConnectCheck());
     const earlyResult = await withTimeout(check, SPINNER_DELAY_MS);
     if (earlyResult !== undefined) return earlyResult;
 

@@ -17,7 +17,7 @@ export interface SharedAnswer<Data> {
  */
 @Service()
 export class SocketSubjectCacheService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private bsMap = new Map<string, SharedAnswer<unknown>>();
 
   constructor() {
@@ -49,7 +49,7 @@ export class SocketSubjectCacheService {
     const isRecent = Date.now() - shared.lastStart < maxAgeMs;
     if (shared.answer && isRecent) return shared.answer;
 
-    const answer = this.wss.request(method, fields);
+    const answer = this.socket.request(method, fields);
     shared.lastStart = Date.now();
     shared.socketBehaviourSubject.next(undefined);
     shared.answer = answer;

@@ -18,7 +18,7 @@ export class RatingService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
   private readonly account = inject(UserAccountService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Opens the rating. If the person writes a comment, it is sent to this chat. */
   async open(conversation: Conversation): Promise<void> {
@@ -56,7 +56,9 @@ export class RatingService {
       image: '',
       labels: null,
     };
-    const { conversationId } = await this.wss.request('createConversation', newChat, { club: SUPPORT_CLUB });
+    const { conversationId } = await this.socket.request('createConversation', newChat, {
+      club: SUPPORT_CLUB,
+    });
     const { chat } = await this.chats.getConversation(conversationId);
     return chat;
   }

@@ -48,7 +48,7 @@ const OFFLINE_MESSAGE_DELAY_MS = 2000;
   `,
 })
 export class ProgressModalComponent extends ModalScreen<'left'> {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly heading = input.required<string>();
   readonly progressIndexBehaviour = input.required<Observable<number>>();
@@ -64,7 +64,7 @@ export class ProgressModalComponent extends ModalScreen<'left'> {
   /** True if the connection is lost. The next request then waits until the connection is back. */
   protected readonly isOffline = toSignal(
     // Check the network and the socket, because the socket can seem open long after the network is gone.
-    combineLatest([this.wss.networkConnected, this.wss.socketConnected]).pipe(
+    combineLatest([this.socket.networkConnected, this.socket.socketConnected]).pipe(
       map(([hasNetwork, socketState]) => hasNetwork && socketState === 'isOpenWs'),
       switchMap((isConnected) => (isConnected ? of(false) : emitTrueAfter(OFFLINE_MESSAGE_DELAY_MS))),
     ),

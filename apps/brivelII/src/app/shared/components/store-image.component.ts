@@ -56,7 +56,7 @@ interface ConversationPicture {
   host: { '[class.whole]': 'notAvatar()' },
 })
 export class StoreImageComponent {
-  private readonly fss = inject(FileStoreService);
+  private readonly files = inject(FileStoreService);
   private readonly network = inject(NetworkService);
 
   readonly contact = input<Partial<Contact>>();
@@ -107,14 +107,14 @@ export class StoreImageComponent {
     const serverUrls = serverPaths.map(toSafeImageUrl);
     const [firstServerUrl] = serverUrls;
     const downloadedCopy = firstServerUrl?.startsWith('http')
-      ? this.fss.localPictureUrl(firstServerUrl)()
+      ? this.files.localPictureUrl(firstServerUrl)()
       : '';
 
     // The record may also have a copy. It comes second, because it may be smaller than necessary. It can't be used if
     // `liveSourceChanger` asks for another picture.
     const { serverPath: recordServerPath, localPath } = this.recordPicture();
     const isRecordPicture = !serverPath || serverPath === recordServerPath;
-    const recordCopy = localPath && isRecordPicture ? this.fss.localFileUrl(localPath)() : '';
+    const recordCopy = localPath && isRecordPicture ? this.files.localFileUrl(localPath)() : '';
 
     const isLookingForCopy = downloadedCopy === undefined || recordCopy === undefined;
     if (isLookingForCopy) return undefined;
@@ -152,7 +152,7 @@ export class StoreImageComponent {
 
     const { serverPath, rowRef } = this.recordPicture();
     const isRecordPicture = !!serverPath && imageUrl === toSafeImageUrl(serverPath);
-    this.fss.storeImageQueue(imageUrl, isRecordPicture ? rowRef : undefined);
+    this.files.storeImageQueue(imageUrl, isRecordPicture ? rowRef : undefined);
   }
 
   protected tryNextUrl(failedUrl: string): void {
@@ -160,7 +160,7 @@ export class StoreImageComponent {
     const isCopyOnDevice = !failedUrl.startsWith('http');
     if (serverPath && isCopyOnDevice) {
       // Delete a copy that can't be displayed, so that it is downloaded again.
-      void this.fss.deleteURLsFile(toSafeImageUrl(serverPath));
+      void this.files.deleteURLsFile(toSafeImageUrl(serverPath));
     }
     this.loadedUrl.set('');
     this.candidateIndex.update((index) => index + 1);

@@ -9,7 +9,7 @@ export type ActionsAndAttributes = Reply<'getUserActions'>;
 /** Loads the actions and attributes of the signed-in person, when a page first needs them. */
 @Service()
 export class ActionsAndAttributesService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly latestRequest = this.clubs.createClubState<object>();
   private readonly loaded = this.clubs.createClubState<ActionsAndAttributes>();
@@ -48,7 +48,7 @@ export class ActionsAndAttributesService {
     const request = {};
     this.latestRequest.next(request);
     try {
-      this.loaded.next(await this.wss.request('getUserActions', {}));
+      this.loaded.next(await this.socket.request('getUserActions', {}));
     } catch {
       // Without the data, no tips appear. The next subscriber loads it again.
       if (this.latestRequest.value === request) {

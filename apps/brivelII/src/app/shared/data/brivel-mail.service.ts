@@ -33,7 +33,7 @@ const MAX_REASON_LENGTH = 16;
 export class BrivelMailService {
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** The last result from the delivery log, by the email's `brivelUuid`. */
   private readonly loggedEntries = new Map<string, MailStatsEntry>();
@@ -244,7 +244,7 @@ export class BrivelMailService {
     options?: RequestOptions,
   ): Promise<Reply<M> | undefined> {
     try {
-      return await this.wss.request(method, fields, options);
+      return await this.socket.request(method, fields, options);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn(method, 'failed', error.message);

@@ -9,10 +9,10 @@ export class ChangeClubService {
   clubSwitchName = '';
   /** The id of an event to open once the events of the new club are loaded. Then it is reset to 0. */
   switchClubEventID = 0;
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Loads the next events of these people in these clubs, which needn't include the current one. */
   getUsersEvents(userAccountIds: number[], addressBookIds: number[]): Promise<Reply<'getUsersEvents'>> {
-    return this.wss.request('getUsersEvents', { userAccountIds, addressBookIds });
+    return this.socket.request('getUsersEvents', { userAccountIds, addressBookIds });
   }
 }

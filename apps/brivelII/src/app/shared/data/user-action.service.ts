@@ -10,7 +10,7 @@ import { type ActionsAndAttributes, ActionsAndAttributesService } from './action
  */
 @Service()
 export class UserActionService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly store = inject(ActionsAndAttributesService);
 
   /** Emits the record of an action, false if the person has never done it, or undefined while this is unknown. */
@@ -31,7 +31,7 @@ export class UserActionService {
     const action = { name, latestDate: Date.now() };
     this.addToLoadedActions(action);
     // Add the action again, because the server's list may have arrived in the meantime without it.
-    this.wss.request('recordAction', { name }).then(
+    this.socket.request('recordAction', { name }).then(
       () => this.addToLoadedActions(action),
       () => {},
     );
@@ -51,7 +51,7 @@ export class UserActionService {
 
   /** Returns everything that a member has done, with the latest action first. Only support staff may see this. */
   async actionsOf(targetUserAccountId: number): Promise<UserAction[]> {
-    const { actions } = await this.wss.request('getUserActions', { targetUserAccountId });
+    const { actions } = await this.socket.request('getUserActions', { targetUserAccountId });
     return actions.sort((a, b) => b.latestDate - a.latestDate);
   }
 

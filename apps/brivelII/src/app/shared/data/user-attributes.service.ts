@@ -8,7 +8,7 @@ import { ActionsAndAttributesService } from './actions-and-attributes.service';
 /** Reads and writes named values that the server stores for the signed-in person. Each club has its own. */
 @Service()
 export class UserAttributesService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly account = inject(UserAccountService);
   private readonly store = inject(ActionsAndAttributesService);
 
@@ -33,7 +33,7 @@ export class UserAttributesService {
    */
   async record(attribute: UserAttribute): Promise<UserAttribute | false> {
     try {
-      const { attribute: savedAttribute } = await this.wss.request('setAttribute', { attribute });
+      const { attribute: savedAttribute } = await this.socket.request('setAttribute', { attribute });
       this.store.updateLoadedValue((loaded) => {
         const otherAttributes = loaded.attributes.filter(
           ({ attributeId }) => attributeId !== savedAttribute.attributeId,

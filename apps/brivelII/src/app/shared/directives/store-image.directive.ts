@@ -13,7 +13,7 @@ import { largerThumbnail, smallerThumbnail } from '../data/files/thumbnails';
 @Directive({ selector: '[appStoreImage]' })
 export class StoreImageDirective {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
-  private readonly fss = inject(FileStoreService);
+  private readonly files = inject(FileStoreService);
   private readonly network = inject(NetworkService);
 
   readonly url = input<string | undefined>(undefined, { alias: 'appStoreImage' });
@@ -42,7 +42,7 @@ export class StoreImageDirective {
     if (!url || url.includes('data:image')) return;
 
     const [largeUrl, smallUrl] = getThumbnailUrls(url);
-    const copyOnDevice = await this.fss.getFulGenericPath(largeUrl);
+    const copyOnDevice = await this.files.getFulGenericPath(largeUrl);
     const workingUrl = await findLoadableUrl([copyOnDevice, largeUrl, smallUrl]);
     const isLatestRequest = request === this.latestRequest;
     if (isLatestRequest) {
@@ -50,7 +50,7 @@ export class StoreImageDirective {
       this.displayPicture(workingUrl ?? largeUrl);
     }
     if (workingUrl && workingUrl !== copyOnDevice) {
-      this.fss.storeImageQueue(workingUrl);
+      this.files.storeImageQueue(workingUrl);
     }
   }
 

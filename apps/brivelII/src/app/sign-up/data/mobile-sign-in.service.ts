@@ -24,7 +24,7 @@ export class MobileSignInService {
   private readonly account = inject(UserAccountService);
   private readonly http = inject(HttpService);
   private readonly humanVerification = inject(HumanVerificationService);
-  private readonly sms = inject(ClientSmsUtilsService);
+  private readonly smsUtils = inject(ClientSmsUtilsService);
 
   /**
    * Sends a code. Returns undefined if the server doesn't know the phone number. If the person is signed in, the code
@@ -41,7 +41,7 @@ export class MobileSignInService {
       mobileNumber,
       emailReady: 'true',
       recaptchaToken: verifiedToken,
-      clientSendSMS: String(this.sms.clientShouldSMS),
+      clientSendSMS: String(this.smsUtils.clientShouldSMS),
       dec: 'none',
     });
     const request = this.http.absoluteGetText(`/brivel/RegisterMobile.do?${query}`, credential);
@@ -51,13 +51,13 @@ export class MobileSignInService {
 
   private parseAnswer(answer: string): SentPhoneCode | undefined {
     const isSentByServer = SENT_PATTERN.test(answer);
-    const clientShouldSMS = this.sms.getClientSend(answer);
+    const clientShouldSMS = this.smsUtils.getClientSend(answer);
     if (!isSentByServer && !clientShouldSMS) return undefined;
 
     return {
       action: SENT_BY_EMAIL_PATTERN.test(answer) ? 'sentEmail' : 'sentSms',
       clientShouldSMS,
-      codeLength: this.sms.getCodeLength(answer),
+      codeLength: this.smsUtils.getCodeLength(answer),
       isPreviousCode: answer.includes('previousCodeRequest'),
     };
   }

@@ -45,7 +45,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly analytics = inject(AnalyticsService);
   private readonly oneTimeCodes = inject(OneTimeCodeService);
   private readonly navigation = inject(NavController);
-  private readonly ncos = inject(NewClubSetupService);
+  private readonly clubSetup = inject(NewClubSetupService);
   private readonly newClubs = inject(NewClubService);
   private readonly account = inject(UserAccountService);
 
@@ -97,7 +97,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
       mobileObj: { e164Number: mobileNumber },
       email,
     };
-    const { checked, userAccountId } = await this.ncos.asyncNewUserCheck(person);
+    const { checked, userAccountId } = await this.clubSetup.asyncNewUserCheck(person);
     if (checked === 'error') return;
 
     if (checked === 'existingUser') {

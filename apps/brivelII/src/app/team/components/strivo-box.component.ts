@@ -64,7 +64,7 @@ export class StrivoBoxComponent {
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly contacts = toSignal(this.addressBook.watchViewAddressBook());
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
 
@@ -288,7 +288,7 @@ export class StrivoBoxComponent {
   private async inviteMembers(members: Contact[], { contactLabelId, name }: ContactLabel): Promise<boolean> {
     const coachName = fullName(this.currentUser());
     try {
-      await this.wss.request('sendNotification', {
+      await this.socket.request('sendNotification', {
         userAccountIds: members.map(({ userAccountId }) => userAccountId),
         message: this.language.text('strivo.invitation', { coachName, teamName: name }),
         targetUrl: `club/team/${contactLabelId}`,

@@ -119,7 +119,7 @@ export class HealthService {
   /** Stores when each person on this phone last uploaded their health data. */
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly fitnessLoading = new BehaviorSubject(false);
   readonly canReadHealthData = this.platform.isNative;
@@ -241,7 +241,7 @@ export class HealthService {
   ): Promise<MemberActivity[] | false> {
     if (!userAccountIds.length) return [];
 
-    const request = this.wss.request('findFitnessActivity', { activityDates, userAccountIds });
+    const request = this.socket.request('findFitnessActivity', { activityDates, userAccountIds });
     const reply = await toastOnError(this.toasts, request);
     return reply ? reply.userFitnessActivity : false;
   }
@@ -266,7 +266,7 @@ export class HealthService {
   private async uploadDays(fitnessActivities: FitnessActivity[], completeUntil?: number): Promise<void> {
     void this.setStrivoNotification();
     try {
-      await this.wss.request('recordFitnessActivity', { fitnessActivities });
+      await this.socket.request('recordFitnessActivity', { fitnessActivities });
       if (completeUntil) {
         await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, completeUntil);
       }

@@ -60,7 +60,7 @@ export class MediaService {
   private readonly modals = inject(ModalService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** The collection of each club, by the club's code. */
   private readonly collections = new BehaviorSubject<ReadonlyMap<string, PostUpload>>(new Map());
@@ -604,7 +604,7 @@ export class MediaService {
 
   private async loadOwnMedia(): Promise<ClubMedia[]> {
     const { userAccountId } = this.account.getCurrentUser();
-    const answer = await this.wss.request('getUserClubMedia', { userAccountId, excludeCreatomate: true });
+    const answer = await this.socket.request('getUserClubMedia', { userAccountId, excludeCreatomate: true });
     return answer.userClubMedia;
   }
 

@@ -28,7 +28,7 @@ export const templateIdOf = ({ format, reelTemplateId, postTemplateId }: VimblyP
 export class RenderingService {
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly posts = inject(VimblyPostsService);
   private readonly progress = inject(VimblyProgressService);
   private readonly renderer = inject(RenderModificationsService);
@@ -39,7 +39,7 @@ export class RenderingService {
   private readonly finishedAt = new Map<number, number>();
 
   constructor() {
-    this.wss.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost }) => {
+    this.socket.pushes('vimblyGenerate', { everyClub: true }).subscribe(({ vimblyPost }) => {
       if (vimblyPost) {
         this.finishedAt.set(vimblyPost.vimblyPostId, Date.now());
       }
@@ -78,7 +78,7 @@ export class RenderingService {
       snapshot_time: `${time} s`,
     });
     const mimeType = isVideo ? 'video/mp4' : 'image/png';
-    const { vimblyPost } = await this.wss.request(
+    const { vimblyPost } = await this.socket.request(
       'vimblyGenerate',
       { vimblyPostId: post.vimblyPostId, renderRequest, mimeType, title },
       { club: this.posts.getClubCode(post), timeLimit: CONFIRMATION_TIMEOUT_MS },

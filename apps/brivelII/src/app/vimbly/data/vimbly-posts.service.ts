@@ -43,7 +43,7 @@ const DELETED_MESSAGE = 'Successfully deleted VimblyPost';
 @Service()
 export class VimblyPostsService {
   private readonly account = inject(UserAccountService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly cache = inject(SocketSubjectCacheService);
   private readonly alerts = inject(AlertsService);
   private readonly loader = inject(LoaderService);
@@ -63,7 +63,7 @@ export class VimblyPostsService {
         list.next(undefined);
       }
     });
-    this.wss.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => {
+    this.socket.pushes('vimblyGenerate').subscribe(({ vimblyPost }) => {
       if (vimblyPost) {
         this.updateInLists(vimblyPost);
       }
@@ -168,7 +168,7 @@ export class VimblyPostsService {
   async saveVimblyPost(post: VimblyPost, base?: VimblyPost): Promise<{ vimblyPost: VimblyPost }> {
     const club = this.getClubCode(post);
     const postToSave = postToSend(post);
-    const answer = await this.wss.request('saveVimblyPost', { vimblyPost: postToSave }, { club });
+    const answer = await this.socket.request('saveVimblyPost', { vimblyPost: postToSave }, { club });
     const serverPost = answer.vimblyPost;
     if (!answer.isOutdated) {
       this.updateInLists(serverPost);
@@ -207,7 +207,7 @@ export class VimblyPostsService {
 
   /** Deletes a post without asking. If this fails, shows an error and returns false. */
   async deleteVimblyPostSS(vimblyPostId: number, club?: string): Promise<boolean> {
-    const deletion = this.wss.request('deleteVimblyPost', { vimblyPostId }, { club });
+    const deletion = this.socket.request('deleteVimblyPost', { vimblyPostId }, { club });
     const answer = await toastOnError(this.toasts, deletion);
     if (!answer) {
       // The post may already have been deleted on another device, so load the lists again.
@@ -232,7 +232,7 @@ export class VimblyPostsService {
     vimblyPostId: number,
     club?: string,
   ): Promise<VimblyPost> {
-    const { vimblyPost } = await this.wss.request(
+    const { vimblyPost } = await this.socket.request(
       'makeVimblyPostThumbnail',
       { vimblyPostId, renderRequest, mimeType },
       { timeLimit: THUMBNAIL_TIMEOUT_MS, club },

@@ -74,7 +74,7 @@ export class VimblyService {
   private readonly rendering = inject(RenderingService);
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly modals = inject(ModalService);
   private readonly slots = inject(AREA_SLOTS);
   private readonly injector = inject(Injector);
@@ -163,7 +163,7 @@ export class VimblyService {
     const postType = postTypeByName[graphicType];
     const typeName = postType ? this.language.text(`Vimbly.builder.title.${postType}`) : graphicType;
     const requestedAt = Date.now();
-    const { vimblyPost } = await this.wss.request('vimblyGenerate', {
+    const { vimblyPost } = await this.socket.request('vimblyGenerate', {
       vimblyPostId: -1,
       renderRequest,
       mimeType,

@@ -16,7 +16,7 @@ import { updatedLink } from './site-links';
  */
 @Service()
 export class PromoteService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly toasts = inject(ToastService);
   private readonly labels = inject(ContactLabelService);
   private readonly events = inject(EventFixtureService);
@@ -28,13 +28,13 @@ export class PromoteService {
    */
   async requestFeature(websiteFeature: WebsiteFeature, before?: WebsiteFeature): Promise<WebsiteFeature> {
     const request = before ? { websiteFeature, before } : { websiteFeature };
-    const reply = await this.wss.request('requestFeature', request);
+    const reply = await this.socket.request('requestFeature', request);
     return reply.websiteFeature;
   }
 
   /** Loads all featured items of the club. Throws if this fails. */
   async loadAllFeatures(): Promise<WebsiteFeature[]> {
-    const reply = await this.wss.request('findFeatures', {});
+    const reply = await this.socket.request('findFeatures', {});
     return reply.websiteFeatures;
   }
 

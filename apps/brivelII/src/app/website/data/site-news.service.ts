@@ -7,11 +7,11 @@ import { RoPublishService } from './ro-publish.service';
 @Service()
 export class SiteNewsService {
   private readonly sitePages = inject(RoPublishService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly articleChanges: Observable<unknown> = merge(
-    this.wss.pushes('saveSitesPage'),
-    this.wss.reconnected,
+    this.socket.pushes('saveSitesPage'),
+    this.socket.reconnected,
   ).pipe(
     tap(() => this.sitePages.clearPageCache()),
     share(),

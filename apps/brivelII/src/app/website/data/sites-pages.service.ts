@@ -23,7 +23,7 @@ export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
 @Service()
 export class SitesPagesService {
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Requests that are still running, by website. */
   private readonly runningRequests = new Map<string, Promise<SitePage[] | false | undefined>>();
@@ -63,7 +63,7 @@ export class SitesPagesService {
 
   /** Finds pages, including deleted ones. */
   async findSitesPages(options: Partial<PagesSearch> = {}): Promise<SitePage[] | false> {
-    const request = this.wss.request('findSitesPages', { options: { ...ALL_PAGES, ...options } });
+    const request = this.socket.request('findSitesPages', { options: { ...ALL_PAGES, ...options } });
     const reply = await toastOnError(this.toasts, request);
     if (!reply) return false;
     // Pages that were never configured may have no data.
@@ -82,7 +82,7 @@ export class SitesPagesService {
   ): Promise<SitePage | false> {
     const save = (page: SitePage, previousVersion?: SitePage) => {
       const request = previousVersion ? { sitesPage: page, before: previousVersion } : { sitesPage: page };
-      return this.wss.request('saveSitesPage', request);
+      return this.socket.request('saveSitesPage', request);
     };
     const saving = save(sitesPage, before).catch(async (error: unknown) => {
       const deletedPage = findDeletedPage(error);
@@ -97,7 +97,7 @@ export class SitesPagesService {
 
   /** Marks pages as published and returns their ids. If `isQuiet` is true, no error is shown. */
   async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
-    const request = this.wss.request('setPagesPublished', { sitesPageIds });
+    const request = this.socket.request('setPagesPublished', { sitesPageIds });
     const reply = isQuiet
       ? await request.catch(() => false as const)
       : await toastOnError(this.toasts, request);

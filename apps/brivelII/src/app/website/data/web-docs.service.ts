@@ -16,7 +16,7 @@ export class WebDocsService {
   private readonly clubs = inject(ClubService);
   private readonly http = inject(HttpService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   private readonly loadedDocuments = this.clubs.createClubState<SiteDocument[]>();
   /** For `app-loading-state`: undefined while the documents are loading, false if this failed. */
@@ -32,7 +32,7 @@ export class WebDocsService {
   async load(): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     this.loadingState.set(undefined);
-    const reply = await toastOnError(this.toasts, this.wss.request('findSiteDocs', {}));
+    const reply = await toastOnError(this.toasts, this.socket.request('findSiteDocs', {}));
     const hasSwitchedClubs = this.clubs.getCurrentClub().club !== club;
     if (hasSwitchedClubs) return !!reply;
 
@@ -92,7 +92,7 @@ export class WebDocsService {
 
   /** Deletes a document. The server also removes it from the pages. */
   async deleteDoc({ id }: SiteDocument): Promise<boolean> {
-    const isDeleted = await toastOnError(this.toasts, this.wss.request('deleteSiteDoc', { id }));
+    const isDeleted = await toastOnError(this.toasts, this.socket.request('deleteSiteDoc', { id }));
     if (!isDeleted) {
       // Another webmaster may have already deleted the document, so load the list again.
       void this.load();

@@ -16,7 +16,7 @@ const MAX_MEMBERS_PER_REQUEST = 50;
 @Service()
 export class DrawnMembersService {
   private readonly clubs = inject(ClubService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Returns the members by their ids, without people who have left the club. Throws if the server can't be reached. */
   async loadMembers(ids: readonly (number | undefined)[]): Promise<ReadonlyMap<number, Contact>> {
@@ -25,7 +25,7 @@ export class DrawnMembersService {
     const members = new Map<number, Contact>();
     for (let start = 0; start < validIds.length; start += MAX_MEMBERS_PER_REQUEST) {
       const userAccountIds = validIds.slice(start, start + MAX_MEMBERS_PER_REQUEST);
-      const { contacts } = await this.wss.request('getContacts', { addressBookId, userAccountIds });
+      const { contacts } = await this.socket.request('getContacts', { addressBookId, userAccountIds });
       // The server also returns former members, and people whom the club has yet to accept. Leave them out.
       const currentMembers = contacts
         .map(ensureAddress)

@@ -58,7 +58,7 @@ export class SiteOpenEventService {
   private readonly members = inject(DrawnMembersService);
   private readonly webPages = inject(WebPagesService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Loads the public data of an event. Returns undefined if it was deleted or isn't public. */
   async loadPublicEvent(eventFixtureId: number, club: ClubRecord): Promise<OpenEvent | undefined> {
@@ -90,7 +90,7 @@ export class SiteOpenEventService {
   }
 
   private async loadSelectedPlayers(eventFixtureId: number): Promise<EventUser[]> {
-    const { eventUsers } = await this.wss.request('eventFixtureUsers', { eventFixtureId });
+    const { eventUsers } = await this.socket.request('eventFixtureUsers', { eventFixtureId });
     return eventUsers.filter(isSelected);
   }
 

@@ -26,7 +26,7 @@ export class ImportFixturesService {
   private readonly http = inject(HttpService);
   private readonly loader = inject(LoaderService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /**
    * Lets the server read the matches from a league's website. Returns false if it refuses, after telling the person.
@@ -41,7 +41,7 @@ export class ImportFixturesService {
       type === 'fa'
         ? { type, website: fullTimeTeamAddress(teamId), teamId, timeout: SCRAPING_TIMEOUT_MS }
         : { type, website, teamId, compType };
-    const answer = await toastOnError(this.toasts, this.wss.request('matchScrape', request));
+    const answer = await toastOnError(this.toasts, this.socket.request('matchScrape', request));
     return answer ? answer.fixtureJSON : false;
   }
 

@@ -32,7 +32,7 @@ export class AutoPaySetUpService {
   private readonly autoPay = inject(AutoPayService);
   private readonly clubAttributes = inject(ClubAttributesService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly attributeStore = inject(ActionsAndAttributesService);
   private readonly toasts = inject(ToastService);
 
@@ -60,7 +60,7 @@ export class AutoPaySetUpService {
     const club = this.clubs.getCurrentClub();
     const productsToChange = products.filter(({ product, autoPay }) => !!product.autoPay !== autoPay);
     for (const { product, autoPay } of productsToChange) {
-      const changedProduct = await this.cps.changeProduct(product, { autoPay });
+      const changedProduct = await this.products.changeProduct(product, { autoPay });
       if (!changedProduct) return false;
     }
     const { autoPaySections, ...clubFields } = settings;

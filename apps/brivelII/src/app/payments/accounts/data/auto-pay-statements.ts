@@ -17,7 +17,7 @@ const SUMMARY_CACHE_MS = 300_000;
 
 /** The monthly statements of members, and what treasurers and members can do with them. */
 export abstract class AutoPayStatements {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly toasts = inject(ToastService);
   protected readonly clubs = inject(ClubService);
   private readonly stripeKeys = inject(StripeService);
@@ -53,7 +53,7 @@ export abstract class AutoPayStatements {
     if (onlyFailed !== undefined) {
       request.onlyFailed = onlyFailed;
     }
-    const { autoPayStatements } = await this.wss.request('autoPayStatements', request);
+    const { autoPayStatements } = await this.socket.request('autoPayStatements', request);
     return autoPayStatements ?? [];
   }
 
@@ -76,7 +76,7 @@ export abstract class AutoPayStatements {
    */
   async sendDispute(autoPayStatementId: number, message: string, stripeInvoiceIds: number[]) {
     const disputeData: DisputeData = { message, stripeInvoiceIds };
-    const request = this.wss.request('disputeAutoPayStatement', { autoPayStatementId, disputeData });
+    const request = this.socket.request('disputeAutoPayStatement', { autoPayStatementId, disputeData });
     return toastOnError(this.toasts, request);
   }
 
@@ -86,14 +86,14 @@ export abstract class AutoPayStatements {
     paymentDue = statement.paymentDue,
   ): Promise<AutoPayStatement | false> {
     const { autoPayStatementId } = statement;
-    const request = this.wss.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
+    const request = this.socket.request('resolveAutoPayStatement', { autoPayStatementId, paymentDue });
     const reply = await toastOnError(this.toasts, request);
     return this.applyStatementChange(reply);
   }
 
   /** Removes all invoices from a statement, so that the member pays them separately. Returns these invoices. */
   async relistInvoices({ autoPayStatementId }: AutoPayStatement): Promise<Invoice[]> {
-    const request = this.wss.request('detachAutoPayInvoices', { autoPayStatementId });
+    const request = this.socket.request('detachAutoPayInvoices', { autoPayStatementId });
     const reply = await toastOnError(this.toasts, request);
     this.updateSummary();
     return reply ? (reply.stripeInvoices ?? []) : [];
@@ -102,7 +102,7 @@ export abstract class AutoPayStatements {
   /** Tries again to collect a failed payment. */
   async reTryPayment(statement: AutoPayStatement): Promise<AutoPayStatement | false> {
     const { autoPayStatementId, invoiceTotal } = statement;
-    const request = this.wss.request('retryAutoPayStatement', {
+    const request = this.socket.request('retryAutoPayStatement', {
       autoPayStatementId,
       invoiceTotal,
       livemode: this.stripeKeys.checkLiveMode(),

@@ -42,7 +42,7 @@ export class AutoPayService extends AutoPayStatements {
   private readonly userActions = inject(UserActionService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubAttributes = inject(ClubAttributesService);
-  private readonly cls = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
   private readonly modalController = inject(ModalController);
   private readonly injector = inject(Injector);
@@ -179,8 +179,8 @@ export class AutoPayService extends AutoPayStatements {
     const sectionIds = clientSettings?.autoPaySections ?? [];
     if (!sectionIds.length) return true;
 
-    const teamsById = await this.cls.allContactLabelsAsMap();
-    const coveredIds = new Set(sectionIds.flatMap((id) => this.cls.allSeasonMatchingContactLabelsIds(id)));
+    const teamsById = await this.labels.allContactLabelsAsMap();
+    const coveredIds = new Set(sectionIds.flatMap((id) => this.labels.allSeasonMatchingContactLabelsIds(id)));
     const currentMemberships = (addressLabels ?? []).filter(isLive);
     return currentMemberships.some(({ contactLabelId }) => {
       const team = teamsById.get(contactLabelId);

@@ -23,7 +23,7 @@ import { ProviderPagesService } from './provider-pages.service';
 /** Manages the direct debits of members and the clubs' accounts for them, and pays with them. */
 @Service()
 export class GoCardlessService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -47,7 +47,7 @@ export class GoCardlessService {
     updateStatus = false,
   ): Promise<GoCardlessMandate[] | false> {
     const sandbox = Environment.sandboxClubs.includes(this.currentClub.club);
-    const request = this.wss.request('usersMandates', { targetUserAccountId, sandbox, updateStatus });
+    const request = this.socket.request('usersMandates', { targetUserAccountId, sandbox, updateStatus });
     const reply = await this.stickyToastOnError(request);
     return reply ? reply.goCardlessMandates : false;
   }
@@ -71,7 +71,7 @@ export class GoCardlessService {
     this.typedAccountName.next(accountName);
     const request = this.createMandateRequest(accountName, goCardlessAccountId);
     try {
-      const { mandateUrl } = await this.wss.request('mandateUrl', request);
+      const { mandateUrl } = await this.socket.request('mandateUrl', request);
       this.typedAccountName.next(undefined);
       await this.pages.openPageAfterTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
       return true;
@@ -92,7 +92,7 @@ export class GoCardlessService {
   }
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
-    const request = this.wss.request('deleteGoCardlessMandate', { goCardlessMandateId });
+    const request = this.socket.request('deleteGoCardlessMandate', { goCardlessMandateId });
     const reply = await this.stickyToastOnError(request);
     if (!reply) return false;
 
@@ -102,12 +102,12 @@ export class GoCardlessService {
   }
 
   async getClubConnectedAccounts(): Promise<GoCardlessAccount[] | false> {
-    const reply = await this.stickyToastOnError(this.wss.request('goCardlessAccounts', {}));
+    const reply = await this.stickyToastOnError(this.socket.request('goCardlessAccounts', {}));
     return reply ? reply.goCardlessAccounts : false;
   }
 
   getVerificationStatus(goCardlessAccountId: number): Promise<Reply<'verificationStatus'> | false> {
-    return this.stickyToastOnError(this.wss.request('verificationStatus', { goCardlessAccountId }));
+    return this.stickyToastOnError(this.socket.request('verificationStatus', { goCardlessAccountId }));
   }
 
   /** Deletes an account. Its products and payments move to the replacement. */
@@ -115,7 +115,7 @@ export class GoCardlessService {
     goCardlessAccountId: number,
     replacementId: number,
   ): Promise<GoCardlessAccount | false> {
-    const request = this.wss.request('deleteGoCardlessAccount', { goCardlessAccountId, replacementId });
+    const request = this.socket.request('deleteGoCardlessAccount', { goCardlessAccountId, replacementId });
     const reply = await this.stickyToastOnError(request);
     return reply ? reply.goCardlessAccount : false;
   }
@@ -123,7 +123,7 @@ export class GoCardlessService {
   /** Makes an account the club's default, and returns the updated club. */
   async defaultGoCardlessAccount(goCardlessAccountId: number): Promise<ClubRecord | false> {
     const { club } = this.currentClub;
-    const request = this.wss.request('defaultGoCardlessAccount', { goCardlessAccountId });
+    const request = this.socket.request('defaultGoCardlessAccount', { goCardlessAccountId });
     const reply = await this.stickyToastOnError(request);
     if (!reply) return false;
 
@@ -133,7 +133,7 @@ export class GoCardlessService {
 
   /** The URL where the club connects its account. */
   async getOAuthUrl(): Promise<string | false> {
-    const request = this.wss.request('oauthUrl', { sandbox: !Environment.production });
+    const request = this.socket.request('oauthUrl', { sandbox: !Environment.production });
     const reply = await this.stickyToastOnError(request);
     return reply ? reply.oauthUrl : false;
   }

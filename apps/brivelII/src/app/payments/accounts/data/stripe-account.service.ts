@@ -42,7 +42,7 @@ const emailPattern =
 /** Manages the cards of members and the clubs' accounts for card payments, and pays by card. */
 @Service()
 export class StripeAccountService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
@@ -109,7 +109,7 @@ export class StripeAccountService {
     if (!token) return undefined;
 
     const { card } = token;
-    const request = this.wss.request('registerCustomerDetails', {
+    const request = this.socket.request('registerCustomerDetails', {
       stripeToken: token.id,
       stripeEmail: this.currentUser.email,
       description: 'brivel customer',
@@ -172,24 +172,24 @@ export class StripeAccountService {
 
   /** Returns the saved cards of a member. If the request fails, it shows a message and returns false. */
   async getAccountDetails(targetUserAccountId: number): Promise<StripeCard[] | false> {
-    const request = this.wss.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
+    const request = this.socket.request('getUsersCards', { targetUserAccountId, livemode: this.livemode });
     const reply = await toastOnError(this.toasts, request);
     return reply ? reply.stripeCards : false;
   }
 
   makeDefaultStripeCard(stripeCardId: number): Promise<Reply<'makeCardDefault'> | false> {
-    const request = this.wss.request('makeCardDefault', { stripeCardId, livemode: this.livemode });
+    const request = this.socket.request('makeCardDefault', { stripeCardId, livemode: this.livemode });
     return this.stickyToastOnError(request);
   }
 
   deleteStripeCard(stripeCardId: number): Promise<Reply<'deleteUsersCard'> | false> {
-    const request = this.wss.request('deleteUsersCard', { stripeCardId, livemode: this.livemode });
+    const request = this.socket.request('deleteUsersCard', { stripeCardId, livemode: this.livemode });
     return this.stickyToastOnError(request);
   }
 
   /** Returns the club's accounts, without those that were removed. */
   async getClubConnectedAccounts(): Promise<StripeConnectedAccount[] | false> {
-    const request = this.wss.request('getClubConnectedAccounts', { livemode: this.livemode });
+    const request = this.socket.request('getClubConnectedAccounts', { livemode: this.livemode });
     const reply = await this.stickyToastOnError(request);
     if (!reply) return false;
 
@@ -206,7 +206,7 @@ export class StripeAccountService {
     stripeConnectedAccountId: number,
     replacementStripeConnectedAccountId: number,
   ): Promise<boolean> {
-    const request = this.wss.request('deleteStripeConnectedAccount', {
+    const request = this.socket.request('deleteStripeConnectedAccount', {
       stripeConnectedAccountId,
       replacementStripeConnectedAccountId,
       deauthorise: true,
@@ -225,7 +225,7 @@ export class StripeAccountService {
   ): Promise<Reply<'sendConnectEmail'> | false> {
     try {
       const request = { ...fields, livemode: this.livemode, voucherDefault: true } as const;
-      const reply = await this.wss.request('sendConnectEmail', request);
+      const reply = await this.socket.request('sendConnectEmail', request);
       void this.account.getLatestDravoVoucher(club);
       return reply;
     } catch (error) {
@@ -406,7 +406,7 @@ export class StripeAccountService {
 
     let errorMessage: string | undefined;
     try {
-      const reply = await this.wss.request('simulateStripePayment', { stripeInvoiceIds, authCode });
+      const reply = await this.socket.request('simulateStripePayment', { stripeInvoiceIds, authCode });
       if (reply.stripeInvoices) {
         void this.paymentDone();
         return reply.stripeInvoices;

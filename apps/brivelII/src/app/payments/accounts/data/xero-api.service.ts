@@ -16,7 +16,7 @@ const reservedAccountCodes = ['970', '980'];
 /** Connects the club to its accounting system, where the server records what members pay. */
 @Service()
 export class XeroApiService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly pages = inject(ProviderPagesService);
@@ -46,7 +46,7 @@ export class XeroApiService {
       request.paymentAccountId = paymentAccountId;
     }
     try {
-      const { partnerAccountCode } = await this.wss.request('upsertPartnerAccountCode', request);
+      const { partnerAccountCode } = await this.socket.request('upsertPartnerAccountCode', request);
       return partnerAccountCode;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -56,7 +56,7 @@ export class XeroApiService {
 
   /** Returns whether the code was deleted. If not, a message says why. */
   async deletePartnerAccountCode(partnerAccountCodeId: number): Promise<boolean> {
-    const request = this.wss.request('deletePartnerAccountCode', { partnerAccountCodeId });
+    const request = this.socket.request('deletePartnerAccountCode', { partnerAccountCodeId });
     const reply = await toastOnError(this.toasts, request);
     return !!reply;
   }
@@ -69,7 +69,7 @@ export class XeroApiService {
     getBankAccounts: boolean,
     promptReconnect: boolean,
   ): Promise<XeroConnectedAccount[] | false> {
-    const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts });
+    const request = this.socket.request('getXeroConnectedAccounts', { getBankAccounts });
     const reply = await this.falseOnError(request);
     if (!reply) return false;
 
@@ -94,7 +94,7 @@ export class XeroApiService {
   }
 
   getXeroStatus(): Promise<Reply<'getXeroStatus'> | false> {
-    return this.falseOnError(this.wss.request('getXeroStatus', {}));
+    return this.falseOnError(this.socket.request('getXeroStatus', {}));
   }
 
   /**
@@ -102,13 +102,13 @@ export class XeroApiService {
    * none.
    */
   async syncTokenNew(): Promise<string | undefined | false> {
-    const reply = await this.falseOnError(this.wss.request('xeroSyncToken', {}));
+    const reply = await this.falseOnError(this.socket.request('xeroSyncToken', {}));
     return reply ? reply.tokenStatus : false;
   }
 
   /** Opens the page on which the user links the accounting system, unless somebody else has done it meanwhile. */
   async connect(): Promise<void> {
-    const request = this.wss.request('getXeroConnectedAccounts', { getBankAccounts: false });
+    const request = this.socket.request('getXeroConnectedAccounts', { getBankAccounts: false });
     const reply = await toastOnError(this.toasts, request);
     if (reply && reply.xeroAuthUrl) {
       await this.pages.openPage(reply.xeroAuthUrl);

@@ -97,15 +97,15 @@ import { type AutoPaySettings, AutoPaySetUpService } from '../data/auto-pay-set-
   `,
 })
 export class AutoPayProductsComponent extends ModalScreen<boolean> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly autoPaySettings = inject(AutoPaySetUpService);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly settings = input.required<AutoPaySettings>();
   readonly selectedPaymentAccount = input.required<AutoPayAccount>();
 
-  protected readonly products = resource({ loader: () => this.cps.getCurrentClubSeasonProducts() });
-  private readonly productTypes = resource({ loader: () => this.cps.getProductTypes(true) });
+  protected readonly products = resource({ loader: () => this.clubProducts.getCurrentClubSeasonProducts() });
+  private readonly productTypes = resource({ loader: () => this.clubProducts.getProductTypes(true) });
   protected readonly productTypeKeys = computed(() => {
     const productTypes = this.productTypes.value() || [];
     return new Map(productTypes.map((type) => [type.stripeProductTypeId, type.key] as const));

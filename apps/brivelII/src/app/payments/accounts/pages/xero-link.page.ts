@@ -30,7 +30,7 @@ import { XeroApiService } from '../data/xero-api.service';
 })
 export class XeroLinkPage {
   protected readonly adverts = inject(InAppAdvertService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
   protected readonly rights = inject(RightsService).rights;
   private readonly xeroApiService = inject(XeroApiService);
@@ -41,7 +41,7 @@ export class XeroLinkPage {
         this.xeroApiService.getXeroStatus(),
         this.xeroApiService.syncTokenNew(),
         this.xeroApiService.getXeroConnectedAccounts(true, false),
-        this.cps.getCurrentClubSeasonProducts(),
+        this.products.getCurrentClubSeasonProducts(),
       ]);
       if (!status || xeroToken === false) return false;
       // An expired link may have no account to show.
@@ -76,7 +76,7 @@ export class XeroLinkPage {
       const accountCode = this.selectedCodes().get(product.stripeProductId);
       if (!accountCode) continue;
 
-      const changedProduct = await this.cps.changeProduct(product, { accountCode });
+      const changedProduct = await this.products.changeProduct(product, { accountCode });
       if (!changedProduct) return;
     }
     this.selectedCodes.set(new Map());

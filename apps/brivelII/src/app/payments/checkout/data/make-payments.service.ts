@@ -54,7 +54,7 @@ const REFUSAL_TOAST_ID = 'payment-refused';
 /** Pays invoices, and makes sure that none is paid twice. */
 @Service()
 export class MakePaymentsService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly offlineCheck = inject(OfflineCheckService);
@@ -184,7 +184,7 @@ export class MakePaymentsService {
       livemode: this.stripeKeys.checkLiveMode(),
       ...options,
     };
-    const reply = this.wss.request('makePayments', request, { club, timeLimit: SEND_TIMEOUT_MS });
+    const reply = this.socket.request('makePayments', request, { club, timeLimit: SEND_TIMEOUT_MS });
     const outcomeWithoutReply = this.watchUntilPaid(invoices, club);
     const result = await firstValueFrom(race(reply, outcomeWithoutReply));
     return 'needsReload' in result ? result : this.completePayment(invoices, result);
@@ -195,7 +195,7 @@ export class MakePaymentsService {
    * doesn't know it yet.
    */
   private async warnIfAlreadyPaid(invoiceIds: number[]): Promise<boolean> {
-    const queuedRequests = await firstValueFrom(this.wss.persistedQueue);
+    const queuedRequests = await firstValueFrom(this.socket.persistedQueue);
     const isAlreadyPaid = queuedRequests.some(({ wsSendData: { method, stripeInvoiceIds } }) => {
       if (method !== 'confirmPaidViaClient') return false;
       const paidIds = stripeInvoiceIds as number[];

@@ -34,7 +34,7 @@ const CONFIRMATION_TIMEOUT_MS = 20_000;
 /** Saves cards and pays with them. If the bank requires it, the owner has to confirm the payment. */
 @Service()
 export class StripeMkIIService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly analytics = inject(AnalyticsService);
   private readonly addressBook = inject(AddressBookService);
@@ -47,7 +47,10 @@ export class StripeMkIIService {
 
   /** Begins to save a card. Throws an error if the server refuses. */
   createSetupIntent(): Promise<SetupIntentInfo> {
-    return this.wss.request('createSetupIntentMkII', { livemode: this.livemode, ...createSentTimeField() });
+    return this.socket.request('createSetupIntentMkII', {
+      livemode: this.livemode,
+      ...createSentTimeField(),
+    });
   }
 
   /** Asks for the details of a card, and saves it with the payment provider. */
@@ -96,7 +99,7 @@ export class StripeMkIIService {
     stripeEmail: string,
     quietly = false,
   ): Promise<StripeCustomer | undefined> {
-    const request = this.wss.request('registerCustomerDetailsMkII', {
+    const request = this.socket.request('registerCustomerDetailsMkII', {
       currency,
       description: 'brivel2 customer',
       livemode: this.livemode,
@@ -119,7 +122,7 @@ export class StripeMkIIService {
 
   /** Adds another card, and shows the server's answer. */
   async saveCard(intentId: string, stripesCustomerId: string): Promise<void> {
-    const request = this.wss.request('addCardMkII', {
+    const request = this.socket.request('addCardMkII', {
       intentId,
       livemode: this.livemode,
       stripesCustomerId,
@@ -135,7 +138,7 @@ export class StripeMkIIService {
   /** Pays one invoice in test mode, without real money. Throws an error if the server refuses. */
   async payInvoice({ stripeInvoiceId }: Invoice): Promise<Invoice[]> {
     const request = { livemode: false, stripeInvoiceIds: [stripeInvoiceId] };
-    const { paymentsMade, responseMessage } = await this.wss.request('makePayments', request);
+    const { paymentsMade, responseMessage } = await this.socket.request('makePayments', request);
     const needsBankConfirmation = responseMessage?.includes(REQUIRES_ACTION);
     if (!needsBankConfirmation) {
       void this.toasts.presentToast('checkout.paid');
@@ -195,7 +198,7 @@ export class StripeMkIIService {
   }
 
   getPaymentIntent(intentId: string, stripeConnectedAccountId: number): Promise<PaymentIntentInfo> {
-    return this.wss.request('getPaymentIntent', {
+    return this.socket.request('getPaymentIntent', {
       intentId,
       stripeConnectedAccountId,
       livemode: this.livemode,
@@ -234,7 +237,7 @@ export class StripeMkIIService {
     const { club } = this.account.clubService.getCurrentClub();
     try {
       const options = { club, persisted: true, timeLimit: CONFIRMATION_TIMEOUT_MS };
-      const { stripeInvoices } = await this.wss.request('confirmPaidViaClient', request, options);
+      const { stripeInvoices } = await this.socket.request('confirmPaidViaClient', request, options);
       void this.toasts.presentToast('checkout.paymentCompleted');
       return stripeInvoices ?? invoices;
     } catch (error) {
@@ -251,7 +254,7 @@ export class StripeMkIIService {
 
   async getUserStripeCustomer(): Promise<StripeCustomer> {
     const { livemode } = this;
-    const { stripeCustomer } = await this.wss.request('getUserStripeCustomer', { livemode });
+    const { stripeCustomer } = await this.socket.request('getUserStripeCustomer', { livemode });
     if (!stripeCustomer) throw new RequestError(this.language.text('checkout.tryAgain'));
     return stripeCustomer;
   }

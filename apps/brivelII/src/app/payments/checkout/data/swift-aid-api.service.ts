@@ -10,52 +10,52 @@ import { StripeService } from './stripe.service';
  */
 @Service()
 export class SwiftAidApiService {
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   /** Whether payments are only tests. No tax is claimed back for these. */
   private readonly sandbox = !inject(StripeService).checkLiveMode();
   private lastDonationId = 0;
 
   getCharityId(): Promise<Reply<'getCharityId'>> {
-    return this.wss.request('getCharityId', { getWarranted: true, sandbox: this.sandbox });
+    return this.socket.request('getCharityId', { getWarranted: true, sandbox: this.sandbox });
   }
 
   setCharityId(charityId: string): Promise<Reply<'setCharityId'>> {
-    return this.wss.request('setCharityId', { charityId, sandbox: this.sandbox });
+    return this.socket.request('setCharityId', { charityId, sandbox: this.sandbox });
   }
 
   getWarranted(hmrcCustomerId: string): Promise<Reply<'getWarranted'>> {
-    return this.wss.request('getWarranted', { hmrcCustomerId, sandbox: this.sandbox });
+    return this.socket.request('getWarranted', { hmrcCustomerId, sandbox: this.sandbox });
   }
 
   getDonor(email: string, mobileNumber: string): Promise<Reply<'getDonor'>> {
-    return this.wss.request('getDonor', { email, mobileNumber });
+    return this.socket.request('getDonor', { email, mobileNumber });
   }
 
   /** Returns the donor's id. With `getActiveAuth`, the answer also says whether their declaration is still valid. */
   getDonorId(userAccountId: number, getActiveAuth: boolean): Promise<Reply<'getDonorId'>> {
-    return this.wss.request('getDonorId', { getActiveAuth, userAccountId, sandbox: this.sandbox });
+    return this.socket.request('getDonorId', { getActiveAuth, userAccountId, sandbox: this.sandbox });
   }
 
   getDonorActiveAuth(donorId: string): Promise<Reply<'getDonorActiveAuth'>> {
-    return this.wss.request('getDonorActiveAuth', { donorId, sandbox: this.sandbox });
+    return this.socket.request('getDonorActiveAuth', { donorId, sandbox: this.sandbox });
   }
 
   /** Stores the donor's declaration, which authorises the agency to claim tax back. */
   setDonorActiveAuth(donor: GiftAidDonor, donorId: string): Promise<Reply<'setDonorActiveAuth'>> {
     const { firstName, lastName, addressLine1, postCode, country } = donor;
     const declaration = { firstName, lastName, addressLine1, postCode, country };
-    return this.wss.request('setDonorActiveAuth', { donorId, ...declaration, sandbox: this.sandbox });
+    return this.socket.request('setDonorActiveAuth', { donorId, ...declaration, sandbox: this.sandbox });
   }
 
   createDonor(donor: GiftAidDonor): Promise<Reply<'createDonor'>> {
-    return this.wss.request('createDonor', { ...donor, sandbox: this.sandbox });
+    return this.socket.request('createDonor', { ...donor, sandbox: this.sandbox });
   }
 
   /** Reports a donation. The app doesn't wait for the answer, because an error doesn't affect the donation. */
   makeDonation(charityId: string, donorId: string, stripeInvoiceId: number): void {
     const donationId = this.nextDonationId();
     const donation = { charityId, donationId, donorId, stripeInvoiceId, sandbox: this.sandbox };
-    this.wss.request('makeDonation', donation).catch((error: unknown) => {
+    this.socket.request('makeDonation', donation).catch((error: unknown) => {
       if (!(error instanceof RequestError)) throw error;
       console.warn('The donation was not reported', error.message);
     });

@@ -90,7 +90,7 @@ export class ContactPaymentsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly paneMessages = inject(PaneMessagesService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly deferred = inject(DeferredService);
   private readonly options = inject(InvoiceOptionsService);
@@ -224,7 +224,7 @@ export class ContactPaymentsComponent {
   }
 
   private async assignFine(): Promise<void> {
-    const products = await this.cps.getCurrentClubSeasonProducts();
+    const products = await this.products.getCurrentClubSeasonProducts();
     if (!products) return;
 
     const fines = products.filter(

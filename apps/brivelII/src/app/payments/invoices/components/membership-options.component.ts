@@ -55,7 +55,7 @@ import { PaymentUtilsService } from '../data/payment-utils.service';
 export class MembershipOptionsComponent {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly groups = inject(ProductGroupService);
   private readonly membershipsNeeded = inject(MembershipsNeededService);
@@ -115,7 +115,7 @@ export class MembershipOptionsComponent {
       untracked(() => void this.refresh());
     });
     // Loads the memberships again when the user has ordered one on another page, or when the club begins a new season.
-    merge(inject(ClubInvoicesService).invoiceChanges, this.cps.productChanges)
+    merge(inject(ClubInvoicesService).invoiceChanges, this.products.productChanges)
       .pipe(debounceTime(RELOAD_DELAY_MS), takeUntilDestroyed())
       .subscribe(() => void this.refresh());
   }
@@ -153,7 +153,7 @@ export class MembershipOptionsComponent {
       await this.navigation.navigateForward(`${listPath}/${onlyProduct.stripeProductId}`);
       return;
     }
-    this.cps.personNeedingProduct.next(this.getPersonNeedingProduct(person, group));
+    this.products.personNeedingProduct.next(this.getPersonNeedingProduct(person, group));
     await this.navigation.navigateForward(listPath);
   }
 
@@ -206,7 +206,7 @@ export class MembershipOptionsComponent {
     const [user] = this.family();
     if (!user) return;
 
-    const season = await this.cps.getCurrentClubSeason();
+    const season = await this.products.getCurrentClubSeason();
     if (!season) return;
 
     const [products, groupsReply] = await Promise.all([

@@ -76,7 +76,7 @@ export class AutoPayStatementsComponent {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly chatOpener = inject(OpenChatService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly history = inject(PaymentHistoryService);
@@ -193,7 +193,7 @@ export class AutoPayStatementsComponent {
     }
     this.hasFailedLoading.set(false);
 
-    const seasons = await this.cps.getAllClubSeasons({ remembered: true });
+    const seasons = await this.products.getAllClubSeasons({ remembered: true });
     if (isLatest()) {
       this.clubSeasons.set(seasons || []);
     }

@@ -73,7 +73,7 @@ const ANSWER_TIMEOUT_MS = 15_000;
 @Service()
 export class ClubInvoicesService {
   private readonly requests = inject(MoneyRequestsService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly stripeKeys = inject(StripeService);
   private readonly account = inject(UserAccountService);
@@ -97,7 +97,7 @@ export class ClubInvoicesService {
   private readonly pendingReports = new Map<string, Promise<Invoice[] | false>>();
 
   constructor() {
-    merge(this.wss.pushes('invoicesChanged'), this.wss.reconnected)
+    merge(this.socket.pushes('invoicesChanged'), this.socket.reconnected)
       .pipe(throttleTime(MIN_REFRESH_INTERVAL_MS, asyncScheduler, { leading: true, trailing: true }))
       .subscribe(() => this.refreshInvoices());
   }
@@ -198,7 +198,7 @@ export class ClubInvoicesService {
     request: Request<'getPredictedMatchFeeProducts'>,
   ): Promise<Record<string, Price> | false> {
     const answer = await this.requests.toastOnError(
-      this.wss.request('getPredictedMatchFeeProducts', request),
+      this.socket.request('getPredictedMatchFeeProducts', request),
     );
     return answer ? answer.predictedProducts : false;
   }
@@ -354,7 +354,9 @@ export class ClubInvoicesService {
   }
 
   async getDeferredBalances(userAccountIds: number[]): Promise<DeferredBalance[] | false> {
-    const answer = await this.requests.toastOnError(this.wss.request('deferredBalances', { userAccountIds }));
+    const answer = await this.requests.toastOnError(
+      this.socket.request('deferredBalances', { userAccountIds }),
+    );
     return answer ? answer.deferredBalances : false;
   }
 
@@ -363,7 +365,7 @@ export class ClubInvoicesService {
     const hasRecipient = !!mail.email || !!mail.targetUserAccountId;
     if (!hasRecipient) return 'success';
 
-    const request = this.wss.request('cmSmartEmail', mail);
+    const request = this.socket.request('cmSmartEmail', mail);
     const answer = await this.requests.toastOnError(
       request,
       this.requests.prefixErrorWith(requiredProductsErrorKey),
@@ -405,7 +407,7 @@ export class ClubInvoicesService {
     productTypeKeys: ProductTypeRecord['key'][],
   ): Promise<Reply<'getPaymentHistory'> | false> {
     const fields = { productTypeKeys, ...this.payerFields(payerIds) };
-    return this.requests.toastOnError(this.wss.request('getPaymentHistory', fields));
+    return this.requests.toastOnError(this.socket.request('getPaymentHistory', fields));
   }
 
   /** Emits how many payments of the user are overdue, or undefined until that is known. */
@@ -424,7 +426,7 @@ export class ClubInvoicesService {
     if (!isConnected) return false;
 
     const method = filter.deferredCollections ? 'deferredCollections' : 'invoiceReport';
-    const answer = await this.requests.falseOnError(this.wss.request(method, filter));
+    const answer = await this.requests.falseOnError(this.socket.request(method, filter));
     return answer ? answer.stripeInvoices : false;
   }
 
@@ -432,7 +434,7 @@ export class ClubInvoicesService {
     const isConnected = await this.requests.isConnected();
     if (!isConnected) return false;
 
-    return this.requests.falseOnError(this.wss.request('getOutstandingFees', { clubSeasonId }));
+    return this.requests.falseOnError(this.socket.request('getOutstandingFees', { clubSeasonId }));
   }
 
   /**
@@ -480,7 +482,7 @@ export class ClubInvoicesService {
     eventType: Request<'managerTicketSummary'>['eventType'],
   ): Promise<EventFeeSummary[] | false> {
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds, eventType } as const;
-    const request = this.wss.request('managerTicketSummary', fields);
+    const request = this.socket.request('managerTicketSummary', fields);
     const answer = await this.requests.toastOnError(
       request,
       this.requests.prefixErrorWith(requiredProductsErrorKey),
@@ -494,7 +496,7 @@ export class ClubInvoicesService {
   ): Promise<EventFeeSummary[] | false> {
     const contactLabelIds = teamIds.filter((id): id is number => !!id);
     const fields = { clubSeasonId, limit: -1, getLite: true, contactLabelIds } as const;
-    const request = this.wss.request('managerMatchFeeSummary', fields);
+    const request = this.socket.request('managerMatchFeeSummary', fields);
     const answer = await this.requests.toastOnError(
       request,
       this.requests.prefixErrorWith(requiredProductsErrorKey),
@@ -544,7 +546,7 @@ export class ClubInvoicesService {
     const messageId = errorMessageId(method, fields);
     this.requests.dismissError(messageId);
     this.requests.dismissError(REFUSAL_TOAST_ID);
-    const request = this.wss.request(method, fields);
+    const request = this.socket.request(method, fields);
     const result = lookup ? this.waitForAnswerOrResult(request, lookup) : request;
     const answer = await this.requests.toastOnError(result, errorText, messageId);
     this.clearCachedInvoices();
@@ -586,13 +588,13 @@ export class ClubInvoicesService {
 
   private async requestPaidInvoices(payerId: number): Promise<Invoice[]> {
     const fields = { productTypeKeys: [], ...this.payerFields(payerId) };
-    const answer = await this.wss.request('getPaymentHistory', fields);
+    const answer = await this.socket.request('getPaymentHistory', fields);
     return answer.stripeInvoices;
   }
 
   private async requestEventInvoices(eventFixtureId: number): Promise<Invoice[]> {
     const fields = { livemode: this.livemode, eventFixtureId };
-    const answer = await this.wss.request('allEventFixtureInvoices', fields);
+    const answer = await this.socket.request('allEventFixtureInvoices', fields);
     return answer.stripeInvoices;
   }
 
@@ -650,7 +652,7 @@ export class ClubInvoicesService {
     const isForAllMembers = isCached || !userAccountIds;
     const canBeCached = this.rights().canManagePayments && isForAllMembers;
     const cachedReport = canBeCached && !full ? this.cachedReports.value?.get(cacheKey) : undefined;
-    const request = this.wss.request('getMembershipInvoiceReport', {
+    const request = this.socket.request('getMembershipInvoiceReport', {
       ...filter,
       ...(cachedReport && { syncTimestamp: cachedReport.lastEditedTimestamp }),
     });
@@ -681,7 +683,7 @@ export class ClubInvoicesService {
     if (!isConnected) return false;
 
     const fields = { ...otherFilters, ...(contactLabelIds && { contactLabelIds }) };
-    const answer = await this.requests.falseOnError(this.wss.request(method, fields));
+    const answer = await this.requests.falseOnError(this.socket.request(method, fields));
     return answer ? (answer.summary ?? []) : false;
   }
 }

@@ -76,7 +76,7 @@ export class InvoiceOptionsService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
@@ -621,8 +621,8 @@ export class InvoiceOptionsService {
   }
 
   private async getLatestProducts(): Promise<Product[] | false | undefined> {
-    const season = await this.cps.getLatestClubSeason();
-    return season ? this.cps.getProducts(season.clubSeasonId) : undefined;
+    const season = await this.products.getLatestClubSeason();
+    return season ? this.products.getProducts(season.clubSeasonId) : undefined;
   }
 
   private payerOf({ contact, userAccountId }: Invoice): Contact | undefined {

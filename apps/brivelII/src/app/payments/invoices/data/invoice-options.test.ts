@@ -35,9 +35,11 @@ async function treasurer(name = 'Bo Li') {
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
   const noor = device.world.personNamed('Noor Haddad');
-  const cps = TestBed.inject(ClubProductsService);
+  const products = TestBed.inject(ClubProductsService);
   const buy = async (title: string): Promise<Invoice[]> => {
-    const product = ((await cps.getCurrentClubSeasonProducts()) || []).find((one) => one.title === title);
+    const product = ((await products.getCurrentClubSeasonProducts()) || []).find(
+      (one) => one.title === title,
+    );
     const { userAccountId } = noor;
     const made = await TestBed.inject(ClubInvoicesService).createInvoices({
       targetUserAccountId: userAccountId,

@@ -15,7 +15,7 @@ import { productOfInvoice } from './rates';
 @Service()
 export class JoinedTeamsService {
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
   private readonly modals = inject(ModalService);
 
@@ -29,7 +29,7 @@ export class JoinedTeamsService {
     const hasTeams = !!invoice.userTeams?.length;
     if (!joinsTeams || hasTeams) return invoice;
 
-    const products = (await this.cps.getProducts(invoice.clubSeasonId)) || [];
+    const products = (await this.products.getProducts(invoice.clubSeasonId)) || [];
     const displayOptions = productOfInvoice(invoice, products)?.displayOptions ?? undefined;
     const teams = await this.chooseTeams({ ...optionOfInvoiceLine(product), displayOptions });
     if (!teams) return undefined;

@@ -25,7 +25,7 @@ import { SettlementService } from './settlement.service';
 /** Finds out whether members have paid for their membership this season. */
 @Service()
 export class MembershipStatusService {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly settlement = inject(SettlementService);
@@ -43,7 +43,7 @@ export class MembershipStatusService {
     if (checkedContact?.checkedMembership) return checkedContact.checkedMembership;
 
     const check: MembershipCheck = { hasMembership: false, notRequired: true };
-    const hasNoSeason = (await this.cps.getLatestClubSeason()) === null;
+    const hasNoSeason = (await this.products.getLatestClubSeason()) === null;
     if (!hasNoSeason) {
       check.isUnknown = true;
     }
@@ -93,19 +93,19 @@ export class MembershipStatusService {
     contacts: Contact[],
     teamIds: ReadonlySet<number> | undefined,
   ): Promise<Contact[]> {
-    const clubSeason = await this.cps.getLatestClubSeason();
+    const clubSeason = await this.products.getLatestClubSeason();
     if (!clubSeason) return contacts;
 
     const { clubSeasonId } = clubSeason;
     const club = this.clubs.getCurrentClub();
     const [seasonProducts, invoices, requiredProducts, canSeePaymentsOf] = await Promise.all([
-      this.cps.getProducts(clubSeasonId, false, true),
+      this.products.getProducts(clubSeasonId, false, true),
       this.invoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
         ...filterForMembers(contacts),
       }),
-      this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.products.getSeasonRequiredProducts(clubSeasonId),
       this.createPaymentVisibilityCheck(),
       this.settlement.loadAutoPayData(club, contacts),
     ]);

@@ -30,14 +30,14 @@ export interface MembershipsNeeded {
 /** Finds out who in a family still needs a membership for this season. */
 @Service()
 export class MembershipsNeededService {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly labels = inject(ContactLabelService);
   private readonly membershipStatus = inject(MembershipStatusService);
 
   /** Returns the members of a family who need a membership, or false if a request fails. */
   async getMembershipsNeeded(family: Contact[]): Promise<MembershipsNeeded | false> {
-    const season = await this.cps.getLatestClubSeason();
+    const season = await this.products.getLatestClubSeason();
     const hasNoSeason = season === null;
     if (hasNoSeason) return { people: [], hasMembership: false };
     if (!season) return false;
@@ -46,8 +46,8 @@ export class MembershipsNeededService {
     const familyIds = family.map(({ userAccountId }) => userAccountId);
     const [checkedFamily, products, requiredProducts, paymentsDue] = await Promise.all([
       this.membershipStatus.checkTeamListMemberships(family),
-      this.cps.getProducts(clubSeasonId),
-      this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.products.getProducts(clubSeasonId),
+      this.products.getSeasonRequiredProducts(clubSeasonId),
       this.invoices.getPaymentsDue(familyIds),
     ]);
     // If any data is missing, somebody might be asked to pay twice.

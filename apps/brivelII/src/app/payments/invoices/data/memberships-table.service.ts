@@ -78,7 +78,7 @@ export class MembershipsTableService {
   private readonly alerts = inject(AlertsService);
   private readonly autoPay = inject(AutoPayService);
   private readonly centre = inject(PaymentCenterService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly forms = inject(SignedFormsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -122,7 +122,7 @@ export class MembershipsTableService {
 
   private readonly seasonsResource = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: () => this.cps.getAllClubSeasons({ remembered: true }),
+    loader: () => this.products.getAllClubSeasons({ remembered: true }),
   });
   /** All seasons, beginning with the latest. */
   readonly seasons = computed(() => {
@@ -475,7 +475,7 @@ export class MembershipsTableService {
 
   selectMembers(userAccountIds: readonly number[]): void {
     this.selectedMemberIds.set(new Set(userAccountIds));
-    this.cps.setSelectedUsers(this.getSelectedRows());
+    this.products.setSelectedUsers(this.getSelectedRows());
   }
 
   private getSelectedRows(): MembershipRow[] {

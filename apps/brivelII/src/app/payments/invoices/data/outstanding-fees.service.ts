@@ -20,7 +20,7 @@ export interface OutstandingFeesSummary extends Omit<OutstandingFees, 'paid'> {
 @Service()
 export class OutstandingFeesService {
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
 
   /**
@@ -36,7 +36,7 @@ export class OutstandingFeesService {
 
     const currentClub = this.clubs.getCurrentClub();
     const hasClubChanged = () => this.clubs.getCurrentClub().club !== currentClub.club;
-    const currentSeason = await this.cps.getCurrentClubSeason();
+    const currentSeason = await this.products.getCurrentClubSeason();
     const fees = currentSeason ? await this.invoices.getOutstandingFees(currentSeason.clubSeasonId) : false;
     if (hasClubChanged()) return;
 

@@ -49,7 +49,7 @@ export class PaymentCenterService {
   private readonly rights = this.rightsService.rights;
   private readonly storage = inject(KeyValueStorage);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   readonly membersFailed = this.clubMembers.membersFailed;
   private readonly newUserState = this.clubs.createClubState<Contact>();
@@ -253,11 +253,11 @@ export class PaymentCenterService {
     if (this.isTrackingNewMembers || !this.rights().clubAdmin) return;
 
     this.isTrackingNewMembers = true;
-    this.wss.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
+    this.socket.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
     this.notifications.registeredUserBehaviour
       .pipe(filter((contact) => contact !== undefined))
       .subscribe((contact) => this.addRegisteredMember(contact));
-    this.wss.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));
+    this.socket.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));
   }
 
   /** Adds a member whom an administrator has activated. */

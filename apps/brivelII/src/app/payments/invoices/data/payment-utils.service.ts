@@ -56,7 +56,7 @@ type Buyer = { contactLabelIds: number[] } | { userAccountId: number; contactLab
 @Service()
 export class PaymentUtilsService {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
@@ -160,7 +160,7 @@ export class PaymentUtilsService {
     const club = this.clubs.getCurrentClub();
     const [invoices, seasons] = await Promise.all([
       this.invoices.getPaymentsDue(payerIds, force),
-      this.cps.getAllClubSeasons({ remembered: true }),
+      this.products.getAllClubSeasons({ remembered: true }),
     ]);
     if (!invoices) return false;
 
@@ -214,7 +214,7 @@ export class PaymentUtilsService {
     clubSeasonId: number,
     buyer: Buyer,
   ): Promise<Product[]> {
-    const products = await this.cps.getProducts(clubSeasonId);
+    const products = await this.products.getProducts(clubSeasonId);
     const club = this.clubs.getCurrentClub();
     return findProductsForBasket(products || [], invoiceProduct, this.buyerLabelIds(buyer), club);
   }
@@ -362,7 +362,7 @@ export class PaymentUtilsService {
     const members = userAccountIds.map((userAccountId) => ({ userAccountId }));
     await this.settlement.loadAutoPayData(club, members);
     const anySeason = -1;
-    const answer = await this.cps.getUsersHaveProduct(stripeProductIds, anySeason, userAccountIds);
+    const answer = await this.products.getUsersHaveProduct(stripeProductIds, anySeason, userAccountIds);
     if (!answer) return undefined;
 
     const invoicesById = new Map<number, Invoice[]>();
@@ -393,10 +393,10 @@ export class PaymentUtilsService {
   }
 
   private async getLatestProducts(): Promise<Product[]> {
-    const season = await this.cps.getLatestClubSeason();
+    const season = await this.products.getLatestClubSeason();
     if (!season) return [];
 
-    const products = await this.cps.getProducts(season.clubSeasonId);
+    const products = await this.products.getProducts(season.clubSeasonId);
     return products || [];
   }
 

@@ -55,7 +55,7 @@ export class TeamFeesService {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
-  private readonly cls = inject(ContactLabelService);
+  private readonly labels = inject(ContactLabelService);
   private readonly deferred = inject(DeferredService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
@@ -92,7 +92,7 @@ export class TeamFeesService {
     const userTeamIds = this.teamPayments.teamsIManage().map((team) => team.contactLabelId);
     const teamIds = contactLabelId === WHOLE_CLUB ? userTeamIds : [contactLabelId];
     const labelIds = teamIds.flatMap((teamId) => {
-      const labelsBelow = this.cls.findSubLabels(teamId);
+      const labelsBelow = this.labels.findSubLabels(teamId);
       return [teamId, ...labelsBelow.map((label) => label.contactLabelId)];
     });
     return new Set(labelIds);

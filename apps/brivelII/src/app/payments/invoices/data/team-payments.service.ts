@@ -41,7 +41,7 @@ export const WHOLE_CLUB = -1;
 /** The data that the pages for team payments share: the user's teams and the selected one. */
 @Service()
 export class TeamPaymentsService {
-  private readonly cls = inject(ContactLabelService);
+  private readonly labelService = inject(ContactLabelService);
   private readonly navigation = inject(NavController);
   private readonly account = inject(UserAccountService);
   private readonly resolution = inject(ResolutionService);
@@ -65,7 +65,7 @@ export class TeamPaymentsService {
 
   /** Whether the user manages the payments of the whole club. */
   readonly isTreasurer = computed(() => this.rights().canManagePayments);
-  private readonly labels = toSignal(this.cls.allContactLabels);
+  private readonly labels = toSignal(this.labelService.allContactLabels);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
   private readonly loadedRights = toSignal(inject(RightsService).loadedRights);
   /** The teams and groups whose members the user can charge, or undefined until they have loaded. */
@@ -112,7 +112,7 @@ export class TeamPaymentsService {
   /** Opens the page for a type of fee, with the team that was opened last. */
   async loadFees(kind: FeeKind): Promise<void> {
     // The user's teams are only known when all teams of the club have loaded.
-    await firstDefinedValue(this.cls.allContactLabels);
+    await firstDefinedValue(this.labelService.allContactLabels);
     const teamId = this.visibleTeamId(this.lastTeamId());
     await this.navigation.navigateForward(this.pageUrl(kind, teamId));
   }

@@ -30,14 +30,14 @@ export function withCheckedMembership(contact: Contact, requirements: TeamRequir
 /** Finds out which memberships a team requires, and which members have them. */
 @Service()
 export class TeamRequirementsService {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly membershipStatus = inject(MembershipStatusService);
 
   async getRequirements(contactLabelIds: readonly number[], contacts: Contact[]): Promise<TeamRequirements> {
-    const clubSeason = await this.cps.getLatestClubSeason();
+    const clubSeason = await this.products.getLatestClubSeason();
     const [requiredProducts, seasonProducts, checkedMembers] = await Promise.all([
-      clubSeason && this.cps.getSeasonRequiredProducts(clubSeason.clubSeasonId),
-      this.cps.getCurrentClubSeasonProducts(),
+      clubSeason && this.products.getSeasonRequiredProducts(clubSeason.clubSeasonId),
+      this.products.getCurrentClubSeasonProducts(),
       this.membershipStatus.checkTeamListMemberships(contacts),
     ]);
     const requirements = requiredProducts ? requiredProducts.stripeProductLabels : [];

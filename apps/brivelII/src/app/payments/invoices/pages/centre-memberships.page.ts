@@ -91,7 +91,7 @@ export class PaymentCentreMembershipsPage {
   private readonly autoPay = inject(AutoPayService);
   private readonly addressBook = inject(AddressBookService);
   protected readonly centre = inject(PaymentCenterService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly currencies = inject(ClubCurrencyService);
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
@@ -210,7 +210,7 @@ export class PaymentCentreMembershipsPage {
 
   private async openInitialSeason(): Promise<void> {
     const previousSeason = await this.previouslyOpenSeason();
-    const season = previousSeason ?? (await this.cps.getCurrentClubSeason());
+    const season = previousSeason ?? (await this.products.getCurrentClubSeason());
     const hasClubChanged = this.initialClubCode !== this.table.club().club;
     if (hasClubChanged) return;
 
@@ -233,7 +233,7 @@ export class PaymentCentreMembershipsPage {
     const previousSeason = this.centre.currentSeason;
     if (!previousSeason || isArchivedSeason(previousSeason)) return previousSeason;
 
-    const seasons = (await this.cps.getAllClubSeasons({ remembered: true })) || [];
+    const seasons = (await this.products.getAllClubSeasons({ remembered: true })) || [];
     const currentVersion = seasons.find(({ clubSeasonId }) => clubSeasonId === previousSeason.clubSeasonId);
     const wasArchivedSince = !!currentVersion && isArchivedSeason(currentVersion);
     return wasArchivedSince ? undefined : previousSeason;

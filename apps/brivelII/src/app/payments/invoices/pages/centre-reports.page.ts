@@ -176,7 +176,7 @@ export class PaymentCentreReportsPage {
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly debits = inject(GoCardlessService);
@@ -648,8 +648,8 @@ export class PaymentCentreReportsPage {
   private async loadFilterOptions(): Promise<void> {
     const [remembered, includeDeleted] = [true, true];
     const [productTypes, products, paymentAccounts] = await Promise.all([
-      this.cps.getProductTypes(remembered),
-      this.cps.getProducts(ALL_SEASONS, includeDeleted),
+      this.products.getProductTypes(remembered),
+      this.products.getProducts(ALL_SEASONS, includeDeleted),
       this.loadPaymentAccounts(),
     ]);
     this.productTypes.set(productTypes || []);

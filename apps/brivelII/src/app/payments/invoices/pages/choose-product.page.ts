@@ -32,7 +32,7 @@ const productInputs: Record<number, ProductInput> = {
 export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: number[] }> {
   private readonly rights = inject(RightsService).rights;
   private readonly modals = inject(ModalService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
   private readonly links = inject(QuickLinksService);
 
@@ -67,7 +67,7 @@ export class ChooseProductComponent extends ModalScreen<{ selectedProductIds: nu
       .map(({ stripeProductId }) => stripeProductId)
       .filter((id) => linked.includes(id));
   });
-  private readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons() });
+  private readonly seasons = resource({ loader: () => this.clubProducts.getAllClubSeasons() });
   protected readonly archived = computed(() => {
     const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];
     return new Map(

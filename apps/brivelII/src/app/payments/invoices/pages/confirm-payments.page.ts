@@ -71,7 +71,7 @@ interface BasketLine extends BasketEntry, ProductSelection {
 export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly paymentUtils = inject(PaymentUtilsService);
@@ -230,7 +230,7 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
       await this.leaveWithoutPaying(orderedInvoices);
       return;
     }
-    const currentProduct = await this.cps.reloadProduct(product);
+    const currentProduct = await this.products.reloadProduct(product);
     if (!currentProduct) return;
 
     const selectedPriceId = this.basket().get(product.stripeProductId)?.productId;

@@ -43,7 +43,7 @@ type Step = 'member' | 'product' | 'form';
   styleUrl: './donation-fine.page.css',
 })
 export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
@@ -139,7 +139,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
 
   /** Loads the product again after an order has failed, because its price may have changed. */
   private async recheckProduct(product: Product): Promise<void> {
-    const currentProduct = await this.cps.reloadProduct(product);
+    const currentProduct = await this.clubProducts.reloadProduct(product);
     if (currentProduct) {
       this.replaceProductButKeepFields(currentProduct);
     }

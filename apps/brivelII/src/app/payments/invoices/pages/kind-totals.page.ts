@@ -72,7 +72,7 @@ import type { ProductTypeTotals } from '../data/report-rows';
   `,
 })
 export class KindTotalsPage extends ModalScreen<void> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
 
   readonly totals = input.required<ProductTypeTotals[]>();
   readonly types = input.required<ProductTypeRecord[]>();
@@ -80,7 +80,7 @@ export class KindTotalsPage extends ModalScreen<void> {
 
   protected readonly eventTypeKeys = { Fixture: 'matchFee', Training: 'training', Social: 'social' } as const;
   private readonly seasons = resource({
-    loader: () => this.cps.getAllClubSeasons({ remembered: true }),
+    loader: () => this.products.getAllClubSeasons({ remembered: true }),
   });
   protected readonly rows = computed(() => {
     const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];

@@ -76,7 +76,7 @@ const MAX_TILT_DEGREES = 9;
 })
 export class MembershipCardsComponent extends ModalScreen<void> {
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly store = inject(StoreWorkerAdapterService);
@@ -147,7 +147,7 @@ export class MembershipCardsComponent extends ModalScreen<void> {
     const loadedLabels = this.labels.currentContactLabels.pipe(filter((labels) => !!labels));
     const labels = await firstValueFrom(loadedLabels);
     const [season, ...memberships] = await Promise.all([
-      this.cps.getCurrentClubSeason(),
+      this.products.getCurrentClubSeason(),
       ...people.map(async ({ userAccountId }) => {
         const contact = this.addressBook.getContactSync(userAccountId);
         return contact && this.memberships.checkMembershipStatusNow(contact, labels);

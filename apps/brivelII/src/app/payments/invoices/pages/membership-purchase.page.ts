@@ -86,7 +86,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly buying = inject(BuyProductService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly registration = inject(RegistrationDeskService);
   private readonly groups = inject(ProductGroupService);
   private readonly language = inject(LanguageService);
@@ -118,7 +118,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { requireSync: true });
   protected readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
-  protected readonly selectedUsers = toSignal(this.cps.getSelectedUsers(), { initialValue: [] });
+  protected readonly selectedUsers = toSignal(this.products.getSelectedUsers(), { initialValue: [] });
 
   /** Only `true` counts. A link could contain the text "true", which must not give anybody this view. */
   protected readonly isAdminView = computed(() => this.adminView() === true);
@@ -172,12 +172,12 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
   protected readonly seasonProducts = resource({
     params: shallowEqualComputed(() => ({ club: this.currentClub().club, clubSeason: this.clubSeason() })),
     loader: async ({ params: { clubSeason } }) => {
-      const season = clubSeason ?? (await this.cps.getCurrentClubSeason());
+      const season = clubSeason ?? (await this.products.getCurrentClubSeason());
       if (!season) return season;
 
       const [includeDeleted, forLong] = [false, true];
       const [products, groups] = await Promise.all([
-        this.cps.getProducts(season.clubSeasonId, includeDeleted, forLong),
+        this.products.getProducts(season.clubSeasonId, includeDeleted, forLong),
         this.groups.getClubProductGroups(season.clubSeasonId),
       ]);
       if (!products) return products;
@@ -191,7 +191,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     params: shallowEqualComputed(() => (this.isAdminView() ? undefined : this.setMembershipFor())),
     loader: ({ params }) => this.paymentUtils.getProductsToDisplay(params, 'membershipOptions'),
   });
-  private readonly personNeedingProduct = this.cps.personNeedingProduct.value;
+  private readonly personNeedingProduct = this.products.personNeedingProduct.value;
   /** The memberships that the member needs, if they have opened this page to buy one of these. */
   private readonly requiredProducts = computed(() => {
     const person = this.personNeedingProduct;
@@ -374,7 +374,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     super();
     // The page that opened this one has stored the person in the service. Remove them there, so that a later visit
     // doesn't use them.
-    this.cps.personNeedingProduct.next(undefined);
+    this.products.personNeedingProduct.next(undefined);
     effect(() => {
       if (this.hasLoadedMember() && !this.isAdminView()) {
         untracked(() => void this.checkRegistration());
@@ -427,7 +427,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     const product = this.product();
     if (!product) return;
 
-    const currentProduct = await this.cps.reloadProduct(product);
+    const currentProduct = await this.products.reloadProduct(product);
     if (!currentProduct) return;
 
     this.seasonProducts.update((loaded) => {
@@ -514,7 +514,7 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
     notify: boolean,
   ): Promise<MembershipOutcome | undefined> {
     if (this.multiSelect()) {
-      const listedIds = this.cps.selectedInvoiceIds();
+      const listedIds = this.products.selectedInvoiceIds();
       const byMember = await this.setting.assignToMembers(option, members, clubSeasonId, notify, listedIds);
       return byMember.size ? { byMember } : undefined;
     }

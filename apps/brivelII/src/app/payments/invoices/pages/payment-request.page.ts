@@ -117,7 +117,7 @@ const eventPurposes: Partial<Record<QuickLink['kind'], EventPurpose>> = {
   `,
 })
 export class PaymentRequestComponent extends ModalScreen<void> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly matchFees = inject(MatchFeesService);
   private readonly language = inject(LanguageService);
   private readonly links = inject(QuickLinksService);
@@ -152,7 +152,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   /** Loads the products early, so that the first tap gets a quick answer. */
   private readonly products = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: () => this.cps.getCurrentClubSeasonProducts(),
+    loader: () => this.clubProducts.getCurrentClubSeasonProducts(),
   });
 
   constructor() {
@@ -183,7 +183,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   }
 
   protected async reviewOrCharge(entry: QuickLink, action: 'review' | 'charge'): Promise<void> {
-    const products = await this.cps.getCurrentClubSeasonProducts();
+    const products = await this.clubProducts.getCurrentClubSeasonProducts();
     if (!products) return;
 
     const soldTypes = new Set(products.map(({ stripeProductTypeId }) => stripeProductTypeId));
@@ -228,7 +228,7 @@ export class PaymentRequestComponent extends ModalScreen<void> {
   /** Lets the user choose members, and then a membership or pass for them. */
   private async assignMembership(stack: IonNav, productType: ProductType): Promise<void> {
     const chooseMembership = async (members: Contact[]) => {
-      this.cps.setSelectedUsers(members);
+      this.clubProducts.setSelectedUsers(members);
       await stack.push(await membershipPurchase(), {
         multiSelect: true,
         adminView: true,

@@ -50,7 +50,7 @@ import { QuickLinksService } from '../data/quick-links.service';
 })
 export class SellMerchandiseComponent extends LinkedModalScreen {
   private readonly rights = inject(RightsService).rights;
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly links = inject(QuickLinksService);
   private readonly modals = inject(ModalService);
 
@@ -64,7 +64,7 @@ export class SellMerchandiseComponent extends LinkedModalScreen {
   );
   protected readonly seasonProducts = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: () => this.cps.getCurrentClubSeasonProducts(),
+    loader: () => this.clubProducts.getCurrentClubSeasonProducts(),
   });
   protected readonly products = computed<Loadable<Product[]>>(() => {
     const seasonProducts = this.seasonProducts.hasValue() ? this.seasonProducts.value() : undefined;

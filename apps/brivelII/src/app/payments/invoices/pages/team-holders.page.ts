@@ -94,7 +94,7 @@ const MAX_MEMBERS_WITHOUT_SEARCH = 15;
 })
 export class TeamHoldersPage {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly fees = inject(TeamFeesService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -143,7 +143,7 @@ export class TeamHoldersPage {
   protected readonly products = resource({
     params: shallowEqualComputed(() => this.requestedList()),
     loader: async ({ params: { season } }) => {
-      const products = await this.cps.getProducts(season);
+      const products = await this.clubProducts.getProducts(season);
       if (!products) return products;
 
       const productType = this.productType();
@@ -166,7 +166,7 @@ export class TeamHoldersPage {
   protected readonly requiredDate = resource({
     params: shallowEqualComputed(() => (this.isPasses() ? undefined : this.requestedList())),
     loader: async ({ params: { season, team } }) => {
-      const requirements = await this.cps.getSeasonRequiredProducts(season);
+      const requirements = await this.clubProducts.getSeasonRequiredProducts(season);
       if (!requirements) return requirements;
 
       const teamRequirement = requirements.stripeProductLabels.find(

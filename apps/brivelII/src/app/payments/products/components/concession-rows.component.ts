@@ -54,7 +54,7 @@ export class ConcessionRowsComponent implements OnInit {
   private readonly alerts = inject(AlertsService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
-  private readonly mpus = inject(ProductTeamsService);
+  private readonly productTeams = inject(ProductTeamsService);
 
   readonly allConcessions = input.required<ConcessionType[]>();
   readonly allContactLabels = input.required<ContactLabel[]>();
@@ -99,7 +99,7 @@ export class ConcessionRowsComponent implements OnInit {
     );
   });
   protected readonly canChooseTeams = computed(
-    () => this.mpus.isSpecial(this.currentClub()) && this.productType() === 'membership',
+    () => this.productTeams.isSpecial(this.currentClub()) && this.productType() === 'membership',
   );
   readonly isValid = computed(() => this.rows().every(isRowValid));
   protected readonly isRowValid = isRowValid;
@@ -228,7 +228,7 @@ export class ConcessionRowsComponent implements OnInit {
   }
 
   protected async showTeams(row: ConcessionRow): Promise<void> {
-    const boughtContactLabelIds = await this.mpus.showTeams(
+    const boughtContactLabelIds = await this.productTeams.showTeams(
       row.boughtContactLabelIds,
       this.allContactLabels(),
     );
@@ -238,7 +238,7 @@ export class ConcessionRowsComponent implements OnInit {
   }
 
   protected getTeamNames({ boughtContactLabelIds }: ConcessionRow): string {
-    return this.mpus.getTeamNames(boughtContactLabelIds, this.allContactLabels()).join(', ');
+    return this.productTeams.getTeamNames(boughtContactLabelIds, this.allContactLabels()).join(', ');
   }
 
   /** Whether any row is being edited. */

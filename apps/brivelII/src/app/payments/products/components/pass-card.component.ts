@@ -64,12 +64,12 @@ const isEventFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) =>
 export class PassCardComponent {
   private readonly account = inject(UserAccountService);
   private readonly buyerFinder = inject(PassBuyersService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly joinedTeams = inject(JoinedTeamsService);
   private readonly passes = inject(PassService);
-  private readonly pus = inject(PaymentUtilsService);
-  private readonly mpus = inject(ProductTeamsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
+  private readonly productTeams = inject(ProductTeamsService);
   private readonly toasts = inject(ToastService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
 
@@ -151,7 +151,7 @@ export class PassCardComponent {
   protected readonly pictureUrl = computed(() => getProductPictureUrl(this.pass().clubMedias));
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
   protected readonly teamNames = computed(() =>
-    this.mpus.getTeamNames(this.pass().contactLabelIds, this.labels() ?? []).join(', '),
+    this.productTeams.getTeamNames(this.pass().contactLabelIds, this.labels() ?? []).join(', '),
   );
 
   protected readonly buy = new Task(() => this.buyPass());
@@ -170,14 +170,14 @@ export class PassCardComponent {
     const teams = await this.chooseTeams(option);
     if (!teams) return;
 
-    const isConfirmed = await this.pus.confirmOrder({ ...this.pass(), cost: option.cost });
+    const isConfirmed = await this.paymentUtils.confirmOrder({ ...this.pass(), cost: option.cost });
     if (!isConfirmed) return;
 
     await this.orderPass(member, option, teams);
   }
 
   private async orderPass(member: Contact, option: Price, teams: number[]): Promise<void> {
-    const canBePaidInApp = this.pus.canBePaidInApp(this.pass());
+    const canBePaidInApp = this.paymentUtils.canBePaidInApp(this.pass());
     const teamsToJoin = teams.length ? { userTeams: [{ userAccountId: member.userAccountId, teams }] } : {};
     // The order already names the teams. The checkout would ask for them, but free passes and passes that are paid
     // directly to the club skip the checkout.
@@ -233,7 +233,7 @@ export class PassCardComponent {
    */
   private async checkPassIsNeeded({ userAccountId, firstName }: Contact): Promise<boolean> {
     const optionIds = this.options().map(({ stripeProductId }) => stripeProductId);
-    const hasPass = await this.pus.userHasProduct(userAccountId, optionIds);
+    const hasPass = await this.paymentUtils.userHasProduct(userAccountId, optionIds);
     if (hasPass) {
       void this.toasts.presentToast(this.language.text('pass.held', { name: firstName }));
     }
@@ -243,7 +243,7 @@ export class PassCardComponent {
 
   /** Loads the pass again after an order has failed, because its price may have changed. */
   private async reloadPass(): Promise<void> {
-    const latestPass = await this.cps.reloadProduct(this.pass());
+    const latestPass = await this.products.reloadProduct(this.pass());
     if (!latestPass) return;
 
     this.pass.set(latestPass);
@@ -253,7 +253,7 @@ export class PassCardComponent {
   }
 
   private async payInvoice(invoice: Invoice): Promise<PaymentResult> {
-    const result = await this.pus.payNow(invoice, true);
+    const result = await this.paymentUtils.payNow(invoice, true);
     if (!result) {
       await this.unpaidOrders.offerToCancelOrders(invoice);
     }

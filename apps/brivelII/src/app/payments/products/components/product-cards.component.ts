@@ -56,14 +56,14 @@ export class ProductCardsComponent {
   private readonly rights = inject(RightsService).rights;
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly pageOpener = inject(GotoPageService);
   private readonly donations = inject(DonationsService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
   private readonly passes = inject(PassService);
-  private readonly pgs = inject(ProductGroupService);
-  private readonly pus = inject(PaymentUtilsService);
+  private readonly productGroups = inject(ProductGroupService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
   private readonly fallbackClub = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
@@ -110,7 +110,7 @@ export class ProductCardsComponent {
   constructor() {
     addIcons(kindIcons);
     // The newsfeed can stay open for days, and the products may change meanwhile.
-    this.cps.productChanges.pipe(takeUntilDestroyed()).subscribe(() => this.cardsResource.reload());
+    this.products.productChanges.pipe(takeUntilDestroyed()).subscribe(() => this.cardsResource.reload());
     effect((onCleanup) => {
       const strip = this.strip()?.nativeElement;
       if (!strip) return;
@@ -224,11 +224,11 @@ export class ProductCardsComponent {
     if (givenProducts) return createPlainCards(givenProducts);
 
     const [contact] = await this.addressBook.getMissingContact(userAccountId);
-    const products = contact ? await this.pus.getProductsToDisplay(contact, place) : [];
+    const products = contact ? await this.paymentUtils.getProductsToDisplay(contact, place) : [];
     if (place !== 'newsfeed') return createPlainCards(products);
 
-    const season = await this.cps.getLatestClubSeason();
-    const answer = season ? await this.pgs.getClubProductGroups(season.clubSeasonId) : undefined;
+    const season = await this.products.getLatestClubSeason();
+    const answer = season ? await this.productGroups.getClubProductGroups(season.clubSeasonId) : undefined;
     // If the groups can't be loaded, the products are shown without them.
     const groups = answer ? answer.productGroups : [];
     return createNewsfeedCards(products, groups);

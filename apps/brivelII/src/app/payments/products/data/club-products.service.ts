@@ -60,7 +60,7 @@ const seasonErrorKey = 'socketErrors.errorGettingLatestClubSeason';
 @Service()
 export class ClubProductsService {
   private readonly requests = inject(MoneyRequestsService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
   private readonly clubs = inject(ClubService);
   private readonly stripeKeys = inject(StripeService);
   private readonly toasts = inject(ToastService);
@@ -177,8 +177,8 @@ export class ClubProductsService {
     const fields = { clubSeasonId, description, live, startDate: startTimestamp, endDate: endTimestamp };
     const isExistingSeason = clubSeasonId > 0;
     const request = isExistingSeason
-      ? this.wss.request('editClubSeason', { ...fields, title })
-      : this.wss.request('createClubSeason', fields);
+      ? this.socket.request('editClubSeason', { ...fields, title })
+      : this.socket.request('createClubSeason', fields);
     const answer = await this.requests.toastOnError(request, this.requests.prefixErrorWith(seasonErrorKey));
     if (!answer) return false;
 
@@ -214,7 +214,7 @@ export class ClubProductsService {
     clubSeasonId: number,
     copy: boolean,
   ): Promise<Product[] | false> {
-    const request = this.wss.request('archiveSeason', { oldClubSeasonId, clubSeasonId, copy });
+    const request = this.socket.request('archiveSeason', { oldClubSeasonId, clubSeasonId, copy });
     const answer = await this.requests.toastOnError(request);
     if (!answer) return false;
 
@@ -231,7 +231,7 @@ export class ClubProductsService {
    * already has one with the same title.
    */
   async copyProducts(oldClubSeasonId: number, clubSeasonId: number): Promise<Product[] | false> {
-    const request = this.wss.request('copySeasonProducts', { oldClubSeasonId, clubSeasonId });
+    const request = this.socket.request('copySeasonProducts', { oldClubSeasonId, clubSeasonId });
     const answer = await this.requests.toastOnError(request);
     if (!answer) return false;
 
@@ -251,7 +251,7 @@ export class ClubProductsService {
     const fields = { clubSeasonId, includeDeleted };
     const maxAge = useLongCache ? LONG_CACHE_MS : SHORT_CACHE_MS;
     const request = includeDeleted
-      ? this.wss.request('getStripeClubProducts', fields)
+      ? this.socket.request('getStripeClubProducts', fields)
       : this.requests.requestCached('getStripeClubProducts', fields, clubSeasonId, maxAge);
     const answer = await this.requests.toastOnError(request);
     return answer ? answer.products : false;
@@ -283,7 +283,7 @@ export class ClubProductsService {
   async reloadProduct({ stripeProductId }: Product): Promise<Product | undefined> {
     this.invalidateProducts();
     const fields = { stripeProductIds: [stripeProductId] };
-    const request = this.wss.request('stripeProduct', fields, { timeLimit: PRICE_TIMEOUT_MS });
+    const request = this.socket.request('stripeProduct', fields, { timeLimit: PRICE_TIMEOUT_MS });
     const answer = await this.requests.falseOnError(request);
     return answer ? answer.stripeProducts[0] : undefined;
   }
@@ -300,7 +300,7 @@ export class ClubProductsService {
     concessions: EditedConcession[],
     clubMediaIds: number[],
   ): Promise<Reply<'saveStripeProduct'> | false> {
-    const request = this.wss.request('saveStripeProduct', {
+    const request = this.socket.request('saveStripeProduct', {
       stripeProduct: toSentProduct(product),
       concessions: concessions.map(toSentConcession),
       clubMediaIds,
@@ -337,7 +337,7 @@ export class ClubProductsService {
 
   /** Deletes products or concessions by their ids, or restores them if `isDeleted` is false. */
   async markProductDeleted(stripeProductIds: number[], isDeleted: boolean): Promise<boolean> {
-    const request = this.wss.request('markProductsDeletedField', { stripeProductIds, delete: isDeleted });
+    const request = this.socket.request('markProductsDeletedField', { stripeProductIds, delete: isDeleted });
     const answer = await this.requests.toastOnError(request);
     if (!answer) return false;
 
@@ -365,7 +365,7 @@ export class ClubProductsService {
     const isConnected = await this.requests.isConnected();
     if (!isConnected) return false;
 
-    const answer = await this.requests.falseOnError(this.wss.request('getStripeConcessions', {}));
+    const answer = await this.requests.falseOnError(this.socket.request('getStripeConcessions', {}));
     return answer ? answer.stripeConcessions : false;
   }
 
@@ -376,7 +376,7 @@ export class ClubProductsService {
     isDeleted: boolean,
   ): Promise<ConcessionType | false> {
     const fields = { stripeConcessionId, concessionType, delete: isDeleted };
-    const answer = await this.requests.toastOnError(this.wss.request('editConcession', fields));
+    const answer = await this.requests.toastOnError(this.socket.request('editConcession', fields));
     if (!answer) return false;
 
     this.invalidateProducts();
@@ -388,7 +388,7 @@ export class ClubProductsService {
     productGroup: ProductGroup,
     before?: ProductGroup,
   ): Promise<Reply<'saveProductGroup'> | false> {
-    const request = this.wss.request('saveProductGroup', {
+    const request = this.socket.request('saveProductGroup', {
       productGroup: toSentGroup(productGroup),
       before: before ? toSentGroup(before) : undefined,
     });
@@ -413,7 +413,7 @@ export class ClubProductsService {
     const isForOneMember = userAccountIds.length === 1;
     const request = isForOneMember
       ? this.requests.requestCached('getUsersHaveProduct', fields, cacheKey, SHORT_CACHE_MS)
-      : this.wss.request('getUsersHaveProduct', fields);
+      : this.socket.request('getUsersHaveProduct', fields);
     const addErrorPrefix = this.requests.prefixErrorWith('socketErrors.requestError');
     const answer = await this.requests.toastOnError(request, addErrorPrefix);
     return answer ? { userInvoiceMap: answer.userInvoiceMap, userAccountIds } : false;
@@ -434,7 +434,7 @@ export class ClubProductsService {
   async setSeasonRequiredProducts(
     fields: Request<'setRequiredProductType'>,
   ): Promise<RequiredProduct[] | false> {
-    const request = this.wss.request('setRequiredProductType', fields);
+    const request = this.socket.request('setRequiredProductType', fields);
     const addErrorPrefix = this.requests.prefixErrorWith(requiredProductsErrorKey);
     const answer = await this.requests.toastOnError(request, addErrorPrefix);
     if (!answer) return false;
@@ -448,7 +448,7 @@ export class ClubProductsService {
 
   constructor() {
     this.clubs.beforeClubChange.subscribe(() => this.selectedUsers.next([]));
-    this.wss.pushes('productsChanged').subscribe(() => {
+    this.socket.pushes('productsChanged').subscribe(() => {
       // The club may have started its next season, in which the products have new ids.
       this.latestSeasonRequestedAt = 0;
       this.seasons.next(undefined);

@@ -75,23 +75,23 @@ function setUp(answers: Record<string, unknown> = {}) {
     stripeConnectedAccountId: 5,
   }));
   clubs.nextAllClubs(records, 'saltmarsh');
-  const cps = TestBed.inject(ClubProductsService);
+  const products = TestBed.inject(ClubProductsService);
   const sent = (method: string) => asked.filter(([name]) => name === method).map(([, fields]) => fields);
   const invoices = TestBed.inject(ClubInvoicesService);
-  return { cps, invoices, clubs, answers, sent, toasts, alerts, changed, rights };
+  return { products, invoices, clubs, answers, sent, toasts, alerts, changed, rights };
 }
 
 it('shares a list of products until it is too old, the club changes, or a product is saved', async () => {
-  const { cps, clubs, sent } = setUp({ getStripeClubProducts: { products: [membership] } });
-  const ask = (forLong = false) => cps.getProducts(4, false, forLong);
+  const { products, clubs, sent } = setUp({ getStripeClubProducts: { products: [membership] } });
+  const ask = (forLong = false) => products.getProducts(4, false, forLong);
   await Promise.all([ask(), ask()]);
   vi.advanceTimersByTime(30_000);
   await ask(true);
   expect(sent('getStripeClubProducts')).toHaveLength(1);
   await ask();
-  await cps.getProducts(4, true);
+  await products.getProducts(4, true);
   expect(sent('getStripeClubProducts')).toHaveLength(3);
-  await cps.saveProduct(membership, [], []);
+  await products.saveProduct(membership, [], []);
   await ask(true);
   expect(sent('getStripeClubProducts')).toHaveLength(4);
   clubs.nextCurrentClub('tern');
@@ -105,7 +105,7 @@ it.each([
   ['ERROR: value for Cost is wrong', ['clubProducts.errorSaving: value for Cost is wrong'], []],
 ])('shows why a product was not saved: %s', async (saveStripeProduct, toasts, alerts) => {
   const told = setUp({ saveStripeProduct, getAllClubSeasons: { clubSeasons: [] } });
-  expect(await told.cps.saveProduct(membership, [], [])).toBe(false);
+  expect(await told.products.saveProduct(membership, [], [])).toBe(false);
   expect([told.toasts, told.alerts]).toEqual([toasts, alerts]);
 });
 
@@ -123,25 +123,25 @@ it('sends a product in the format of the server', () => {
 });
 
 it('keeps selling the products of the running season after another one was saved', async () => {
-  const { cps, answers } = setUp({ getAllClubSeasons: { clubSeasons: [season(1), season(2)] } });
+  const { products, answers } = setUp({ getAllClubSeasons: { clubSeasons: [season(1), season(2)] } });
   answers['latestClubSeason'] = { clubSeason: season(2) };
-  await cps.getAllClubSeasons();
+  await products.getAllClubSeasons();
   answers['editClubSeason'] = { clubSeason: season(1, 'New') };
   answers['getAllClubSeasons'] = { clubSeasons: [season(1, 'New'), season(2)] };
-  await cps.saveClubSeason(season(1, 'New'));
-  const all = (await cps.getAllClubSeasons({ remembered: true })) || [];
+  await products.saveClubSeason(season(1, 'New'));
+  const all = (await products.getAllClubSeasons({ remembered: true })) || [];
   expect(all.map(({ clubSeasonId }) => clubSeasonId).sort()).toEqual([1, 2]);
-  expect(await cps.getCurrentClubSeason()).toMatchObject({ clubSeasonId: 2 });
+  expect(await products.getCurrentClubSeason()).toMatchObject({ clubSeasonId: 2 });
 
-  cps.setCurrentSeason(season(1, 'New'));
+  products.setCurrentSeason(season(1, 'New'));
   answers['editClubSeason'] = { clubSeason: season(1, 'Newer') };
-  await cps.saveClubSeason(season(1, 'Newer'));
-  expect(await cps.getCurrentClubSeason()).toMatchObject({ title: 'Newer' });
+  await products.saveClubSeason(season(1, 'Newer'));
+  expect(await products.getCurrentClubSeason()).toMatchObject({ title: 'Newer' });
 });
 
 it('notices that a colleague has archived a season', async () => {
-  const { cps, answers, changed } = setUp({ getAllClubSeasons: { clubSeasons: [season(1)] } });
-  const remembered = async () => (await cps.getAllClubSeasons({ remembered: true })) || [];
+  const { products, answers, changed } = setUp({ getAllClubSeasons: { clubSeasons: [season(1)] } });
+  const remembered = async () => (await products.getAllClubSeasons({ remembered: true })) || [];
   expect(await remembered()).toHaveLength(1);
   answers['getAllClubSeasons'] = { clubSeasons: [{ ...season(1), archived: 5 }, season(2)] };
   expect(await remembered()).toHaveLength(1);
@@ -150,25 +150,25 @@ it('notices that a colleague has archived a season', async () => {
 });
 
 it('moves on to the next season, unless the user is looking at another one', async () => {
-  const { cps, answers, changed } = setUp({ latestClubSeason: { clubSeason: season(1) } });
-  const current = async () => (await cps.getCurrentClubSeason()) || undefined;
+  const { products, answers, changed } = setUp({ latestClubSeason: { clubSeason: season(1) } });
+  const current = async () => (await products.getCurrentClubSeason()) || undefined;
   expect(await current()).toMatchObject({ clubSeasonId: 1 });
   answers['latestClubSeason'] = { clubSeason: season(2) };
   changed.next({});
   // Another screen may load the new season first.
-  expect(await cps.getLatestClubSeason()).toMatchObject({ clubSeasonId: 2 });
+  expect(await products.getLatestClubSeason()).toMatchObject({ clubSeasonId: 2 });
   expect(await current()).toMatchObject({ clubSeasonId: 2 });
-  cps.setCurrentSeason(season(1));
+  products.setCurrentSeason(season(1));
   answers['latestClubSeason'] = { clubSeason: season(3) };
   changed.next({});
-  await cps.getLatestClubSeason();
+  await products.getLatestClubSeason();
   expect(await current()).toMatchObject({ clubSeasonId: 1 });
 });
 
 it('remembers whether memberships are sold, but forgets failed requests', async () => {
-  const { cps, answers, sent } = setUp({ getStripeClubProducts: 'No' });
+  const { products, answers, sent } = setUp({ getStripeClubProducts: 'No' });
   answers['latestClubSeason'] = { clubSeason: season(1) };
-  const ask = () => cps.hasMembership({ dravoVoucherId: 1 });
+  const ask = () => products.hasMembership({ dravoVoucherId: 1 });
   expect(await ask()).toBe(false);
   answers['getStripeClubProducts'] = { products: [membership] };
   expect([await ask(), await ask()]).toEqual([true, true]);

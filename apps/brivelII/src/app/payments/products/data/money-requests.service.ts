@@ -19,8 +19,8 @@ export const LONG_CACHE_MS = MINUTE_MS;
 @Service()
 export class MoneyRequestsService {
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
-  private readonly bsms = inject(SocketSubjectCacheService);
+  private readonly socket = inject(WebsocketService);
+  private readonly cache = inject(SocketSubjectCacheService);
   private readonly language = inject(LanguageService);
 
   /** The cache keys that were used for each method, so that `clearCache()` can find them. */
@@ -28,7 +28,7 @@ export class MoneyRequestsService {
 
   /** Checks the connection without showing a message. */
   isConnected(): Promise<boolean> {
-    return firstValueFrom(this.wss.superConnectCheck());
+    return firstValueFrom(this.socket.superConnectCheck());
   }
 
   /**
@@ -73,7 +73,7 @@ export class MoneyRequestsService {
     const usedKeys = this.cacheKeys.get(method) ?? new Set();
     usedKeys.add(cacheKey);
     this.cacheKeys.set(method, usedKeys);
-    return this.bsms.request(method, fields, cacheKey, maxAge);
+    return this.cache.request(method, fields, cacheKey, maxAge);
   }
 
   /** Clears the cached answers of these methods. */
@@ -82,7 +82,7 @@ export class MoneyRequestsService {
       const usedKeys = this.cacheKeys.get(method) ?? [];
       for (const cacheKey of usedKeys) {
         // With this start time, the cached answer counts as outdated.
-        this.bsms.getSubject(method, cacheKey).lastStart = 0;
+        this.cache.getSubject(method, cacheKey).lastStart = 0;
       }
       this.cacheKeys.delete(method);
     }

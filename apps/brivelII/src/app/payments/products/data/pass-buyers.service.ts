@@ -22,7 +22,7 @@ export class PassBuyersService {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
   private readonly labels = inject(ContactLabelService);
-  private readonly pus = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
 
   /** Returns false if a request fails, or if the user's own record can't be found. */
   async findBuyers(pass: Product): Promise<PassBuyers | false> {
@@ -36,7 +36,7 @@ export class PassBuyersService {
     const labels = this.labels.getSeasonContactLabelsById(0);
     const buyers: PassBuyers = { holders: [], usersCanBuy: [] };
     for (const member of [currentMember, ...dependants.flat()]) {
-      const hasPass = await this.pus.userHasProduct(member.userAccountId, passIds);
+      const hasPass = await this.paymentUtils.userHasProduct(member.userAccountId, passIds);
       const hasRequestFailed = hasPass === undefined;
       if (hasRequestFailed) return false;
 

@@ -22,7 +22,7 @@ export interface PassOptions {
 export class PassService {
   private readonly modals = inject(ModalService);
   private readonly toasts = inject(ToastService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Returns the passes that are on sale now. */
   filterForDisplay(products: readonly Product[] | undefined, now = Date.now()): Product[] {
@@ -41,7 +41,7 @@ export class PassService {
 
   /** Returns the events of a pass by date, or an empty list if they can't be loaded. */
   async getLinkedPassEvents(stripeProductId: number): Promise<EventFixture[]> {
-    const request = this.wss.request('productEventFixtures', { stripeProductId });
+    const request = this.socket.request('productEventFixtures', { stripeProductId });
     const answer = await toastOnError(this.toasts, request);
     const events = (answer && answer.eventFixtures) || [];
     return events

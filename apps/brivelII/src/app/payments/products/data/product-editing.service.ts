@@ -52,7 +52,7 @@ export const isProductId = (idOrType: string): boolean => /^\d+$/.test(idOrType)
 export class ProductEditingService {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly forms = inject(ProductFormService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -74,12 +74,12 @@ export class ProductEditingService {
       await Promise.all([
         // Treasurers can add products, but only administrators can change them.
         this.rights.hasAnyRight(isNew ? 'canManagePayments' : 'canEditProducts'),
-        this.cps.getCurrentClubSeason(),
-        isNew ? [] : this.cps.getAllClubSeasons({ remembered: true }),
-        this.cps.getProductTypes(true),
-        this.cps.getStripeConcessions(),
+        this.products.getCurrentClubSeason(),
+        isNew ? [] : this.products.getAllClubSeasons({ remembered: true }),
+        this.products.getProductTypes(true),
+        this.products.getStripeConcessions(),
         firstDefinedValue(this.labels.currentContactLabels),
-        isNew ? [] : this.cps.getStripeProduct([Number(idOrType)]),
+        isNew ? [] : this.products.getStripeProduct([Number(idOrType)]),
       ]);
     if (!canEdit) {
       void this.toasts.presentToast('manageClub.editProduct.sorryNotAdminstrator');
@@ -127,7 +127,7 @@ export class ProductEditingService {
     if (!isConfirmed) return false;
 
     const isDeleted = await this.loader.withLoader(() =>
-      this.cps.markProductDeleted([stripeProductId], true),
+      this.products.markProductDeleted([stripeProductId], true),
     );
     if (isDeleted) {
       void this.toasts.presentToast(translate('productDeleted'));
@@ -148,7 +148,7 @@ export class ProductEditingService {
       boughtContactLabelIds: this.getTeamsToJoin(concession, product, stored),
     }));
     const pictureIds = sortPictures(product.clubMedias).map(({ clubMediaId }) => clubMediaId);
-    const answer = await this.cps.saveProduct(product, concessions, pictureIds);
+    const answer = await this.products.saveProduct(product, concessions, pictureIds);
     if (!answer) return false;
 
     const areConcessionsDeleted = await this.deleteRemovedConcessions(stored, concessions);
@@ -166,7 +166,7 @@ export class ProductEditingService {
    */
   private async mergeWithLatest(edited: Product, stored: Product): Promise<Product | false> {
     const forceReload = true;
-    const products = await this.cps.getStripeProduct([stored.stripeProductId], forceReload);
+    const products = await this.products.getStripeProduct([stored.stripeProductId], forceReload);
     if (!products) return false;
 
     const [latest] = products;
@@ -194,7 +194,7 @@ export class ProductEditingService {
     const removedIds = storedConcessions
       .map(({ stripeProductId }) => stripeProductId)
       .filter((id) => !savedIds.has(id));
-    return removedIds.length ? this.cps.markProductDeleted(removedIds, true) : true;
+    return removedIds.length ? this.products.markProductDeleted(removedIds, true) : true;
   }
 
   private async deleteRemovedPictures(savedPictureIds: readonly number[]): Promise<void> {
@@ -229,7 +229,7 @@ export class ProductEditingService {
     );
     if (!shouldRestore) return false;
 
-    return this.cps.markProductDeleted([latest.stripeProductId], false);
+    return this.products.markProductDeleted([latest.stripeProductId], false);
   }
 
   /**

@@ -24,7 +24,7 @@ export type SeasonMenuResult = ClubSeason | 'products' | 'archived' | undefined;
 @Service()
 export class SeasonMenuService {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly labels = inject(ContactLabelService);
@@ -47,7 +47,7 @@ export class SeasonMenuService {
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return undefined;
 
-    const seasons = await this.cps.getAllClubSeasons();
+    const seasons = await this.products.getAllClubSeasons();
     if (!seasons) return undefined;
 
     const hasProducts = sections.some(({ allProducts, groups }) => allProducts.length || groups.length);

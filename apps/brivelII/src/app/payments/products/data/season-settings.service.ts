@@ -14,7 +14,7 @@ import { ClubProductsService } from './club-products.service';
 export class SeasonSettingsService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
 
@@ -30,7 +30,10 @@ export class SeasonSettingsService {
    */
   async editSeasonOptIn(club: string, clubSeason: ClubSeason): Promise<ClubRecord | false> {
     const [currentClub, seasons] = await this.loader.withLoader(() =>
-      Promise.all([this.account.getLatestDravoVoucher(club), this.cps.getAllClubSeasons({ force: true })]),
+      Promise.all([
+        this.account.getLatestDravoVoucher(club),
+        this.products.getAllClubSeasons({ force: true }),
+      ]),
     );
     if (!currentClub) return false;
 
@@ -44,7 +47,7 @@ export class SeasonSettingsService {
 
   /** Lets the user end a season and begin the next one. Returns whether that was done. */
   async archiveSeason(): Promise<boolean> {
-    const seasons = await this.cps.getAllClubSeasons({ force: true });
+    const seasons = await this.products.getAllClubSeasons({ force: true });
     // An archived season can't follow the current one, so the club first has to create another season.
     const activeSeasons = (seasons || []).filter((season) => !isArchivedSeason(season));
     if (activeSeasons.length === 1) {

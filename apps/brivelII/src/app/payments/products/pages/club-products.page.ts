@@ -78,13 +78,13 @@ export class ClubProductsPage {
   private readonly alerts = inject(AlertsService);
   private readonly attributes = inject(UserAttributesService);
   private readonly autoPay = inject(AutoPayService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly labels = inject(ContactLabelService);
   private readonly manage = inject(ManageService);
   private readonly menu = inject(SeasonMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pgs = inject(ProductGroupService);
+  private readonly productGroups = inject(ProductGroupService);
   private readonly resolution = inject(ResolutionService);
   protected readonly rights = inject(RightsService).rights;
   private readonly toasts = inject(ToastService);
@@ -168,7 +168,7 @@ export class ClubProductsPage {
     const forgetSeasonOnOtherPages = () => {
       const isOnProductsPage = /\/products(\/|$|\?)/.test(router.url);
       if (!isOnProductsPage) {
-        this.cps.leaveSeason();
+        this.products.leaveSeason();
       }
     };
     router.events
@@ -206,7 +206,7 @@ export class ClubProductsPage {
     this.manage.setChildOpen('products');
     const selectedSeason = this.selectedSeason();
     if (selectedSeason) {
-      this.cps.setCurrentSeason(selectedSeason);
+      this.products.setCurrentSeason(selectedSeason);
     }
     const isAlreadyLoaded = !!this.pageData();
     if (isAlreadyLoaded) {
@@ -219,7 +219,7 @@ export class ClubProductsPage {
   }
 
   protected selectSeason(season: ClubSeason): void {
-    this.cps.setCurrentSeason(season);
+    this.products.setCurrentSeason(season);
     this.selectedSeason.set(season);
   }
 
@@ -305,9 +305,9 @@ export class ClubProductsPage {
 
   private async loadPageData(selectedSeason: ClubSeason | undefined) {
     const [currentSeason, seasons, types, labels, hasAutoPay] = await Promise.all([
-      this.cps.getCurrentClubSeason(),
-      this.cps.getAllClubSeasons(),
-      this.cps.getProductTypes(true),
+      this.products.getCurrentClubSeason(),
+      this.products.getAllClubSeasons(),
+      this.products.getProductTypes(true),
       firstDefinedValue(this.labels.allContactLabels),
       this.autoPay.checkClubAutoPay(this.currentClub()),
     ]);
@@ -334,9 +334,9 @@ export class ClubProductsPage {
 
   private async loadSeasonProducts({ clubSeasonId }: ClubSeason) {
     const [products, groups, requirements] = await Promise.all([
-      this.cps.getProducts(clubSeasonId),
-      this.pgs.getClubProductGroups(clubSeasonId),
-      this.cps.getSeasonRequiredProducts(clubSeasonId),
+      this.products.getProducts(clubSeasonId),
+      this.productGroups.getClubProductGroups(clubSeasonId),
+      this.products.getSeasonRequiredProducts(clubSeasonId),
     ]);
     return { products, groups, requirements };
   }

@@ -54,10 +54,10 @@ import { ClubProductsService } from '../data/club-products.service';
 })
 export class ConcessionListModalComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
 
-  protected readonly typesResource = resource({ loader: () => this.cps.getStripeConcessions() });
+  protected readonly typesResource = resource({ loader: () => this.products.getStripeConcessions() });
   protected readonly loadedTypes = computed<Loadable<ConcessionType[]>>(() => {
     const allTypes = this.typesResource.hasValue() ? this.typesResource.value() : undefined;
     return allTypes && allTypes.filter(({ deleted = -1 }) => !(deleted > 0));
@@ -74,7 +74,7 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
     if (!newName || newName === concessionType) return;
 
     const isDeleted = false;
-    const renamedType = await this.cps.editConcession(stripeConcessionId, newName, isDeleted);
+    const renamedType = await this.products.editConcession(stripeConcessionId, newName, isDeleted);
     if (renamedType) {
       this.typesResource.reload();
     }
@@ -89,7 +89,7 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
     if (!isConfirmed) return;
 
     const isDeleted = true;
-    const deletedType = await this.cps.editConcession(stripeConcessionId, concessionType, isDeleted);
+    const deletedType = await this.products.editConcession(stripeConcessionId, concessionType, isDeleted);
     if (deletedType) {
       this.typesResource.reload();
     }

@@ -84,7 +84,7 @@ import { ClubProductsService } from '../data/club-products.service';
   styleUrl: './product-steps.css',
 })
 export class CopyProductsModalComponent extends ModalScreen<'reload'> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
 
   readonly currentSeason = input.required<ClubSeason>();
   readonly seasons = input.required<ClubSeason[]>();
@@ -104,7 +104,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
   );
   protected readonly productsResource = resource({
     params: shallowEqualComputed(() => this.selectedSeason()),
-    loader: ({ params: { clubSeasonId } }) => this.cps.getProducts(clubSeasonId),
+    loader: ({ params: { clubSeasonId } }) => this.products.getProducts(clubSeasonId),
   });
   protected readonly productCount = computed(() =>
     this.productsResource.hasValue() ? (this.productsResource.value() || []).length : 0,
@@ -115,7 +115,7 @@ export class CopyProductsModalComponent extends ModalScreen<'reload'> {
     if (!sourceSeason) return;
 
     const { clubSeasonId } = this.currentSeason();
-    const skippedProducts = await this.cps.copyProducts(sourceSeason.clubSeasonId, clubSeasonId);
+    const skippedProducts = await this.products.copyProducts(sourceSeason.clubSeasonId, clubSeasonId);
     if (skippedProducts) {
       this.skippedProducts.set(skippedProducts);
     }

@@ -96,12 +96,14 @@ type SeasonDateField = 'startTimestamp' | 'endTimestamp';
 export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
   private readonly alerts = inject(AlertsService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
 
   readonly clubSeason = input<ClubSeason>();
 
-  private readonly seasons = resource({ loader: () => this.cps.getAllClubSeasons({ remembered: true }) });
+  private readonly seasons = resource({
+    loader: () => this.products.getAllClubSeasons({ remembered: true }),
+  });
   private readonly latestSeasonEnd = computed(() => {
     const seasons = (this.seasons.hasValue() && this.seasons.value()) || [];
     return Math.max(0, ...seasons.map(({ endTimestamp }) => endTimestamp));
@@ -129,12 +131,12 @@ export class CreateEditSeasonModalComponent extends ModalScreen<ClubSeason> {
 
   protected readonly save = new Task(async () => {
     // Another administrator may have changed other fields of the season meanwhile.
-    const seasons = this.isNew() ? [] : await this.cps.getAllClubSeasons({ force: true });
+    const seasons = this.isNew() ? [] : await this.products.getAllClubSeasons({ force: true });
     if (!seasons) return;
 
     const latestVersion = seasons.find(({ clubSeasonId }) => clubSeasonId === this.season().clubSeasonId);
     const editedSeason = { ...this.season(), ...latestVersion, ...this.changes() };
-    const savedSeason = await this.cps.saveClubSeason(editedSeason);
+    const savedSeason = await this.products.saveClubSeason(editedSeason);
     if (savedSeason) {
       await this.close(savedSeason);
     }

@@ -54,7 +54,7 @@ export class EditProductPage {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
-  private readonly mpus = inject(ProductTeamsService);
+  private readonly productTeams = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
   private readonly previews = inject(ProductPreviewService);
   private readonly resolution = inject(ResolutionService);
@@ -153,13 +153,13 @@ export class EditProductPage {
   protected getTeamNames(field: TeamsField): string {
     const teamIds = this.selectedTeams()?.[field];
     const labels = this.loadedSetup()?.allContactLabels ?? [];
-    return this.mpus.getTeamNames(teamIds, labels).join(', ');
+    return this.productTeams.getTeamNames(teamIds, labels).join(', ');
   }
 
   protected async selectTeamsGroups(field: TeamsField): Promise<void> {
     const currentIds = this.selectedTeams()?.[field] ?? [];
     const labels = this.loadedSetup()?.allContactLabels ?? [];
-    const selectedIds = await this.mpus.showTeams(currentIds, labels);
+    const selectedIds = await this.productTeams.showTeams(currentIds, labels);
     if (selectedIds) {
       this.selectedTeams.update((teams) => (teams ? { ...teams, [field]: selectedIds } : undefined));
     }

@@ -64,11 +64,11 @@ type Step = 'clubProducts' | 'clubPayments' | 'setTeams' | 'editConcession' | 'p
   styleUrls: ['./product-steps.css', './manage-product.page.css'],
 })
 export class ManageProductPage extends ModalScreen<Product> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly editing = inject(ProductEditingService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
-  private readonly mpus = inject(ProductTeamsService);
+  private readonly productTeams = inject(ProductTeamsService);
   private readonly navigation = inject(NavController);
   private readonly previews = inject(ProductPreviewService);
   private readonly resolution = inject(ResolutionService);
@@ -119,7 +119,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   protected readonly selectedTeams = computed(() => this.getTeamNames(this.product()?.contactLabelIds));
   protected readonly boughtTeams = computed(() => this.getTeamNames(this.product()?.boughtContactLabelIds));
   protected readonly isSpecial = computed(
-    () => this.mpus.isSpecial(this.currentClub()) && this.typeKey() === 'membership',
+    () => this.productTeams.isSpecial(this.currentClub()) && this.typeKey() === 'membership',
   );
   protected readonly options = computed(() => getPriceOptions(this.product()));
   /** The component that shows a membership as members will see it. */
@@ -285,7 +285,7 @@ export class ManageProductPage extends ModalScreen<Product> {
 
   protected getTeamNames(teamIds: number[] | undefined): string {
     const { allContactLabels } = this.editorData();
-    return this.mpus.getTeamNames(teamIds, allContactLabels).join(', ');
+    return this.productTeams.getTeamNames(teamIds, allContactLabels).join(', ');
   }
 
   protected async previewProduct(): Promise<void> {
@@ -406,7 +406,7 @@ export class ManageProductPage extends ModalScreen<Product> {
   }
 
   private async loadSeasonTitle(seasonId: number): Promise<void> {
-    const seasons = await this.cps.getAllClubSeasons({ remembered: true });
+    const seasons = await this.products.getAllClubSeasons({ remembered: true });
     const season = (seasons || []).find(({ clubSeasonId }) => clubSeasonId === seasonId);
     this.otherSeasonTitle.set(season?.title ?? '');
   }

@@ -67,7 +67,7 @@ const TYPING_PAUSE_MS = 1000;
   styleUrl: './product-steps.css',
 })
 export class MembershipRequirementsPage {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly manage = inject(ManageService);
   private readonly navigation = inject(NavController);
@@ -78,12 +78,12 @@ export class MembershipRequirementsPage {
 
   protected readonly requirementsResource = resource({
     loader: async () => {
-      const season = await this.cps.getCurrentClubSeason();
+      const season = await this.products.getCurrentClubSeason();
       if (season === false) return false;
       if (!season) return { clubSeasonId: -1, rows: [] };
 
       const { clubSeasonId } = season;
-      const answer = await this.cps.getSeasonRequiredProducts(clubSeasonId);
+      const answer = await this.products.getSeasonRequiredProducts(clubSeasonId);
       return answer ? { clubSeasonId, rows: answer.stripeProductLabels } : false;
     },
   });
@@ -138,7 +138,7 @@ export class MembershipRequirementsPage {
     const requiredDueDate = this.parseDueDate(field);
     const { clubSeasonId } = this.loadedRequirements();
     const savedRows = requiredDueDate
-      ? await this.cps.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate })
+      ? await this.products.setSeasonRequiredProducts({ clubSeasonId, requiredDueDate })
       : false;
     if (!savedRows) {
       field.value = this.dueDate();

@@ -35,7 +35,7 @@ import { ClubProductsService } from '../data/club-products.service';
   `,
 })
 export class PassPage {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
 
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
@@ -43,7 +43,7 @@ export class PassPage {
 
   protected readonly passResource = resource({
     params: shallowEqualComputed(() => (this.club().club ? this.stripeProductId() : undefined)),
-    loader: ({ params: id }) => this.cps.getStripeProduct([Number(id)]),
+    loader: ({ params: id }) => this.products.getStripeProduct([Number(id)]),
   });
   protected readonly pass = computed(() => {
     const products = this.passResource.hasValue() ? this.passResource.value() : undefined;

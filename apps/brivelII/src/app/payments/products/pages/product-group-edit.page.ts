@@ -28,7 +28,7 @@ const MIN_HEADING_LENGTH = 3;
   styleUrl: './product-steps.css',
 })
 export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
 
@@ -82,7 +82,7 @@ export class ProductGroupEditModalComponent extends FormScreen<ProductGroup> {
       clubMedia,
       linkedProducts: this.linkedProducts().map(({ link }) => link),
     };
-    const answer = await this.cps.saveProductGroup(editedGroup, openedGroup);
+    const answer = await this.clubProducts.saveProductGroup(editedGroup, openedGroup);
     if (answer) {
       await this.close(answer.productGroup);
     }

@@ -129,13 +129,13 @@ const emptyPageData = {
 export class ProductGroupPageComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly clubs = inject(ClubService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
   private readonly manage = inject(ManageService);
   private readonly menu = inject(SeasonMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly pgs = inject(ProductGroupService);
+  private readonly productGroups = inject(ProductGroupService);
   private readonly resolution = inject(ResolutionService);
   protected readonly rights = inject(RightsService).rights;
 
@@ -171,16 +171,16 @@ export class ProductGroupPageComponent {
   /** Searches all seasons for the group. Returns undefined if a request fails. */
   private async loadPageData(): Promise<typeof emptyPageData | undefined> {
     const [allSeasons, types, hasAutoPay] = await Promise.all([
-      this.cps.getAllClubSeasons({ remembered: true }),
-      this.cps.getProductTypes(true),
+      this.products.getAllClubSeasons({ remembered: true }),
+      this.products.getProductTypes(true),
       this.autoPay.checkClubAutoPay(this.clubs.getCurrentClub()),
     ]);
-    const currentSeason = await this.cps.getCurrentClubSeason();
+    const currentSeason = await this.products.getCurrentClubSeason();
     const seasons = [currentSeason || [], allSeasons || []].flat();
     const seasonIds = new Set(seasons.map(({ clubSeasonId }) => clubSeasonId));
     let areAllLoaded = !!allSeasons;
     for (const seasonId of seasonIds) {
-      const answer = await this.pgs.getClubProductGroups(seasonId);
+      const answer = await this.productGroups.getClubProductGroups(seasonId);
       if (!answer) {
         areAllLoaded = false;
         continue;
@@ -190,7 +190,7 @@ export class ProductGroupPageComponent {
       const isGroupInSeason = groups.some((group) => this.isOpenGroup(group));
       if (!isGroupInSeason) continue;
 
-      const products = await this.cps.getProducts(seasonId);
+      const products = await this.products.getProducts(seasonId);
       if (!products) return undefined;
 
       const season = seasons.find(({ clubSeasonId }) => clubSeasonId === seasonId);

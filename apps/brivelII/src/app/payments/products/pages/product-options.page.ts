@@ -24,12 +24,12 @@ import type { SeasonMenuChoice } from '../products.screens';
   `,
 })
 export class ProductOptionsComponent extends ModalScreen<SeasonMenuChoice> {
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
 
   readonly seasonCount = input.required<number>();
   readonly showDeferred = input.required<boolean>();
 
-  private readonly concessions = resource({ loader: () => this.cps.getStripeConcessions() });
+  private readonly concessions = resource({ loader: () => this.products.getStripeConcessions() });
   /** The entries of the menu: the name of each, and its icon. */
   protected readonly options = computed(() => {
     const hasSeason = this.seasonCount() > 0;

@@ -62,7 +62,7 @@ import type { BasketLine, PurchaseResult } from '../products.screens';
 export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly alerts = inject(AlertsService);
   private readonly everybody = inject(EverybodyService);
-  private readonly cps = inject(ClubProductsService);
+  private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
@@ -70,7 +70,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly navigation = inject(NavController);
   private readonly plans = inject(PaymentPlanService);
   private readonly progress = inject(ProgressService);
-  private readonly pus = inject(PaymentUtilsService);
+  private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly resolution = inject(ResolutionService);
   private readonly rights = inject(RightsService).rights;
   private readonly router = inject(Router);
@@ -182,7 +182,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
       quantity: this.quantity(),
       amount: cost,
     };
-    const canBePaidInApp = this.pus.canBePaidInApp(this.product());
+    const canBePaidInApp = this.paymentUtils.canBePaidInApp(this.product());
     const isConfirmed = await this.confirmPurchase(canBePaidInApp);
     if (!isConfirmed) return;
 
@@ -235,7 +235,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   private async payInvoice(invoice: Invoice): Promise<void> {
-    const isPaid = await this.pus.payNow(invoice, true);
+    const isPaid = await this.paymentUtils.payNow(invoice, true);
     if (isPaid) {
       await this.close({ navTo: 'payments#history' });
       return;
@@ -334,7 +334,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
 
   /** Loads the product again after an order has failed, because its price may have changed. */
   private async reloadProduct(): Promise<void> {
-    const latestProduct = await this.cps.reloadProduct(this.product());
+    const latestProduct = await this.products.reloadProduct(this.product());
     if (latestProduct) {
       this.product.set(latestProduct);
     }

@@ -19,7 +19,7 @@ type JoinLimit = 'minJoinTeams' | 'maxJoinTeams';
   styleUrl: './product-steps.css',
 })
 export class ProductTeamsComponent extends EditorStep {
-  private readonly mpus = inject(ProductTeamsService);
+  private readonly productTeams = inject(ProductTeamsService);
 
   readonly allContactLabels = input.required<ContactLabel[]>();
   readonly productType = input.required<string>();
@@ -27,10 +27,10 @@ export class ProductTeamsComponent extends EditorStep {
   protected readonly localProduct = signal<Product>({ ...this.forms.fullProduct.value } as Product);
   protected readonly joinOptions = signal({ ...this.localProduct().displayOptions?.joinOnPurchase });
   protected readonly contactLabelIdsNames = computed(() =>
-    this.mpus.getTeamNames(this.localProduct().contactLabelIds, this.allContactLabels()),
+    this.productTeams.getTeamNames(this.localProduct().contactLabelIds, this.allContactLabels()),
   );
   protected readonly boughtContactLabelIdsNames = computed(() =>
-    this.mpus.getTeamNames(this.localProduct().boughtContactLabelIds, this.allContactLabels()),
+    this.productTeams.getTeamNames(this.localProduct().boughtContactLabelIds, this.allContactLabels()),
   );
   protected readonly canJoin = computed(() => ['membership', 'pass'].includes(this.productType()));
   private readonly joinableTeamCount = computed(() => this.localProduct().boughtContactLabelIds?.length ?? 0);
@@ -46,7 +46,7 @@ export class ProductTeamsComponent extends EditorStep {
 
   protected async showTeams(field: 'contactLabelIds' | 'boughtContactLabelIds'): Promise<void> {
     const currentIds = this.localProduct()[field] ?? [];
-    const selectedIds = await this.mpus.showTeams(currentIds, this.allContactLabels());
+    const selectedIds = await this.productTeams.showTeams(currentIds, this.allContactLabels());
     if (selectedIds) {
       this.localProduct.update((product) => ({ ...product, [field]: selectedIds }));
     }

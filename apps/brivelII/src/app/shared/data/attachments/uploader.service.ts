@@ -42,7 +42,7 @@ const MAX_LOCAL_ID = 214_748_364;
 @Service()
 export class UploaderService {
   private readonly language = inject(LanguageService);
-  private readonly wss = inject(WebsocketService);
+  private readonly socket = inject(WebsocketService);
 
   /** Emits photos and videos when the server has processed them, with the data of their upload. */
   readonly processedMedia = new Subject<{ objectData: ObjectData; sketch: CustomPractice }>();
@@ -70,7 +70,7 @@ export class UploaderService {
     const method = isDocumentType(attachment.mimeType) ? 'setupSessionUpload' : 'setUpAwsSketch';
     const request = createSetUpRequest(attachment, sendData, folderId);
     try {
-      return await this.wss.request(method, request, { club });
+      return await this.socket.request(method, request, { club });
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       console.warn('Error setting up this attachment.', error.message);
@@ -133,7 +133,7 @@ export class UploaderService {
         isFolderUpload,
       },
     };
-    const saved = this.wss.request('sketchSaveExternalFilePath', request, { club });
+    const saved = this.socket.request('sketchSaveExternalFilePath', request, { club });
     // For photos, `processedMedia` emits later, when the server has resized them.
     return mimeType.includes('video') ? this.emitProcessedMedia(saved) : saved;
   }
@@ -154,7 +154,7 @@ export class UploaderService {
       makeAx2: true,
       objectData: { ...objectData, contentId: customPracticeId, localId },
     } as const;
-    return this.emitProcessedMedia(this.wss.request('lambdaResizeImages', request, { club }));
+    return this.emitProcessedMedia(this.socket.request('lambdaResizeImages', request, { club }));
   }
 
   transcodeVideo(
@@ -174,7 +174,7 @@ export class UploaderService {
       mobileFirst: true,
       objectData: { ...setUpResult.objectData, contentId: customPracticeId },
     } as const;
-    return this.wss.request('sketchTranscode', request, { club });
+    return this.socket.request('sketchTranscode', request, { club });
   }
 
   /** Adds an uploaded document to its folder. */
@@ -189,7 +189,7 @@ export class UploaderService {
       makePdfThumbs: true,
       sessionFolderId,
     };
-    await this.wss.request('folderAttachments', request, { club });
+    await this.socket.request('folderAttachments', request, { club });
   }
 
   /** Saves an uploaded document of an email. */
@@ -198,7 +198,7 @@ export class UploaderService {
     const { sessionFolderId } = setUpResult.session;
     const sessionData = sessionDataForSaving(setUpResult);
     const request = { ...sessionData, makePdfThumbs: false, sessionFolderId } as const;
-    await this.wss.request('sessionSave', request, { club });
+    await this.socket.request('sessionSave', request, { club });
   }
 
   /** Decodes Base64, which may begin like a data URL. */

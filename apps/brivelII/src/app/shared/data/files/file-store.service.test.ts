@@ -29,7 +29,7 @@ class FakeImageWorker {
 }
 
 let store: StoreWorkerAdapterService;
-let fss: FileStoreService;
+let fileStore: FileStoreService;
 let files: DeviceFilesService;
 
 beforeEach(async () => {
@@ -44,7 +44,7 @@ beforeEach(async () => {
   // The files are in memory, but the device should seem to store them.
   vi.spyOn(files, 'isPermanent', 'get').mockReturnValue(true);
   store = TestBed.inject(StoreWorkerAdapterService);
-  fss = TestBed.inject(FileStoreService);
+  fileStore = TestBed.inject(FileStoreService);
   await store.initMasterDB(false);
   await store.loadClubDataBase('saltmarsh');
 });
@@ -63,7 +63,7 @@ it('downloads a picture once, and changes only its address in the record', async
   };
   const rowRef = { collectionName: CONTACTS, row: noor, updateField: 'localPortraitSource' } as const;
   for (const address of [portrait, portrait, 'data:image/png;base64,eA==', '/media/crests/tern.svg']) {
-    fss.storeImageQueue(address, rowRef);
+    fileStore.storeImageQueue(address, rowRef);
   }
   const row = await vi.waitUntil(
     async () => {
@@ -74,20 +74,20 @@ it('downloads a picture once, and changes only its address in the record', async
   );
   expect(row.firstName).toBe('Nour');
   expect(await (await files.read('data', row.localPortraitSource as string))?.size).toBe(7);
-  expect(await fss.fileURLExists(portrait)).toBe('blob:picture');
-  fss.storeImageQueue(portrait);
+  expect(await fileStore.fileURLExists(portrait)).toBe('blob:picture');
+  fileStore.storeImageQueue(portrait);
   expect(FakeImageWorker.fetched).toEqual([portrait]);
 });
 
 it("continues after a picture that can't be loaded, and tries that one again later", async () => {
   vi.useFakeTimers();
   FakeImageWorker.reply = async ({ url }) => (url.includes('gone') ? undefined : new Blob(['picture']));
-  fss.storeImageQueue('http://media/gone.png');
-  fss.storeImageQueue(portrait);
+  fileStore.storeImageQueue('http://media/gone.png');
+  fileStore.storeImageQueue(portrait);
   await vi.advanceTimersByTimeAsync(1100);
-  expect(await fss.fileURLExists(portrait)).toBe('blob:picture');
-  fss.storeImageQueue('http://media/gone.png');
-  fss.storeImageQueue(portrait);
+  expect(await fileStore.fileURLExists(portrait)).toBe('blob:picture');
+  fileStore.storeImageQueue('http://media/gone.png');
+  fileStore.storeImageQueue(portrait);
   await vi.advanceTimersByTimeAsync(1100);
   expect(FakeImageWorker.fetched.map((url) => url.slice(13))).toEqual([
     'gone.png',
@@ -103,12 +103,12 @@ it('deletes only the copies of pictures that have changed', async () => {
   ];
   const [before, after] = [rows('http://media/2/a.png'), rows('http://media/3/a.png')];
   for (const { imageUrl } of before) {
-    fss.storeImageQueue(imageUrl.replace('a.png', 'b.png'));
+    fileStore.storeImageQueue(imageUrl.replace('a.png', 'b.png'));
   }
-  await vi.waitUntil(async () => (await fss.list()).length === 2, { timeout: 5000 });
-  expect(await fss.rmOldFiles(after, before, ['imageUrl'], 'eventFixtureId')).toEqual([
+  await vi.waitUntil(async () => (await fileStore.list()).length === 2, { timeout: 5000 });
+  expect(await fileStore.rmOldFiles(after, before, ['imageUrl'], 'eventFixtureId')).toEqual([
     'http://media/3/a.png',
   ]);
-  expect(await fss.fileURLExists('http://media/1/b.png')).toBeDefined();
-  expect(await fss.fileURLExists('http://media/2/b.png')).toBeUndefined();
+  expect(await fileStore.fileURLExists('http://media/1/b.png')).toBeDefined();
+  expect(await fileStore.fileURLExists('http://media/2/b.png')).toBeUndefined();
 });

@@ -144,7 +144,7 @@ export class ClubMediaService extends MediaUploads {
     if (cached) {
       request.known = cached.name;
     }
-    const answer = await this.wss.request('getClubMedia', request);
+    const answer = await this.socket.request('getClubMedia', request);
     const clubMedia = answer.clubMedia ?? cached?.clubMedia ?? [];
     this.cachedLibrary.next({ name: answer.name, clubMedia });
     return clubMedia;
@@ -161,7 +161,7 @@ export class ClubMediaService extends MediaUploads {
 
   private async loadItemsOf(userAccountId: number): Promise<ClubMedia[]> {
     const request = { userAccountId, excludeCreatomate: true } as const;
-    const { userClubMedia } = await this.wss.request('getUserClubMedia', request);
+    const { userClubMedia } = await this.socket.request('getUserClubMedia', request);
     return userClubMedia;
   }
 
@@ -178,7 +178,7 @@ export class ClubMediaService extends MediaUploads {
     if (caption !== undefined) {
       changes.caption = caption;
     }
-    const { clubMedia } = await this.wss.request('editClubMedia', changes);
+    const { clubMedia } = await this.socket.request('editClubMedia', changes);
     this.publishUpdate(clubMedia);
     return clubMedia;
   }
@@ -189,7 +189,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Deletes items. Those that a product still uses are kept, and their ids are returned in `sold`. */
   async rmClubMedias(clubMediaIds: number[]): Promise<RemovedMedia> {
-    const answer = await this.wss.request('deleteClubMedia', { clubMediaIds });
+    const answer = await this.socket.request('deleteClubMedia', { clubMediaIds });
     if (!answer.removedAssets) return answer;
 
     const deletedIds = clubMediaIds.filter((id) => !answer.sold?.includes(id));
@@ -206,7 +206,7 @@ export class ClubMediaService extends MediaUploads {
   }
 
   async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
-    const { tags: savedTags } = await this.wss.request('addResourceTags', { tags });
+    const { tags: savedTags } = await this.socket.request('addResourceTags', { tags });
     const mediaTags = savedTags.filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
     this.updateTags(({ clubMediaId, resourceTags }) => {
       const newTags = mediaTags.filter(({ resourceId }) => resourceId === clubMediaId);
@@ -228,7 +228,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Removes tags. Those that somebody else has already removed disappear from the list, too. */
   async removeResourceTags(resourceTagIds: number[]): Promise<void> {
-    await this.wss.request('removeResourceTags', { resourceTagIds });
+    await this.socket.request('removeResourceTags', { resourceTagIds });
     this.updateTags(({ resourceTags }) =>
       resourceTags.filter(({ resourceTagId = 0 }) => !resourceTagIds.includes(resourceTagId)),
     );
@@ -241,24 +241,24 @@ export class ClubMediaService extends MediaUploads {
 
   /** Creates a post with these items. Nobody else can see it before it is published. */
   async createNewsfeedPost(clubMediaIds: number[], caption: string): Promise<NewsfeedPost> {
-    const { newsfeedPost } = await this.wss.request('createNewsfeedPost', { clubMediaIds, caption });
+    const { newsfeedPost } = await this.socket.request('createNewsfeedPost', { clubMediaIds, caption });
     return newsfeedPost;
   }
 
   async updatePostItem(postItemId: number, caption: string, clubMediaId: number): Promise<NewsfeedPost> {
     const postItem = { postItemId, caption, customPracticeId: -1, link: '', clubMediaId };
-    const { newsfeedPost } = await this.wss.request('savePostItem', postItem);
+    const { newsfeedPost } = await this.socket.request('savePostItem', postItem);
     return newsfeedPost;
   }
 
   async publishNewsfeed(newsfeedPostId: number): Promise<NewsfeedPost> {
-    const { newsfeedPost } = await this.wss.request('publishNewsfeedPost', { newsfeedPostId });
+    const { newsfeedPost } = await this.socket.request('publishNewsfeedPost', { newsfeedPostId });
     return newsfeedPost;
   }
 
   /** Asks the server to check again whether the file of an item has arrived. */
   async fixUploadSuccess(item: ClubMedia): Promise<ClubMedia> {
-    const { clubMedia } = await this.wss.request('uploadSuccess', {
+    const { clubMedia } = await this.socket.request('uploadSuccess', {
       clubMediaId: item.clubMediaId,
       width: item.originalWidth,
       fileSize: item.originalSize,
@@ -302,12 +302,12 @@ export class ClubMediaService extends MediaUploads {
   }
 
   async transcodeClubMedia({ clubMediaId }: ClubMedia): Promise<ClubMedia> {
-    const { clubMedia } = await this.wss.request('transcodeClubMedia', { clubMediaId });
+    const { clubMedia } = await this.socket.request('transcodeClubMedia', { clubMediaId });
     return clubMedia;
   }
 
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
-    const { clubMedia } = await this.wss.request('stabilizeClubMedia', { clubMediaId });
+    const { clubMedia } = await this.socket.request('stabilizeClubMedia', { clubMediaId });
     // Update the item first. Otherwise `stabilizeVideoSub` would see its old state and return immediately.
     this.publishUpdate(clubMedia);
     return clubMedia;
@@ -320,7 +320,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Asks the server to create a copy without a background. The copy is in the field `destClubMedia` of the result. */
   async removeImgBackground(clubMediaId: number): Promise<ClubMedia & { destClubMedia: ClubMedia }> {
-    const { clubMedia } = await this.wss.request('removeMediaBackground', { clubMediaId });
+    const { clubMedia } = await this.socket.request('removeMediaBackground', { clubMediaId });
     return clubMedia;
   }
 
@@ -382,19 +382,19 @@ export class ClubMediaService extends MediaUploads {
 
   /** Updates items while the server processes them. */
   private clubMediaSubs(): void {
-    this.wss.pushes('sendLastFrame').subscribe(({ destClubMedia }) => {
+    this.socket.pushes('sendLastFrame').subscribe(({ destClubMedia }) => {
       this.showProcessing(destClubMedia, 'original.png');
     });
-    this.wss.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => {
+    this.socket.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => {
       this.showProcessing(destClubMedia, 'b.png');
     });
-    const safariFileReady = this.wss.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
-    const allFilesReady = this.wss.pushes('webmHvecDone');
+    const safariFileReady = this.socket.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
+    const allFilesReady = this.socket.pushes('webmHvecDone');
     merge(safariFileReady, allFilesReady).subscribe(({ destClubMedia }) => {
       this.publishUpdate(this.sortPreviewFiles(destClubMedia));
     });
     // Without a connection, the app may have missed messages of the server.
-    this.wss.socketConnected
+    this.socket.socketConnected
       .pipe(
         map((state) => state === 'isOpenWs'),
         distinctUntilChanged(),

@@ -41,7 +41,7 @@ export interface UploadOutcome {
 
 /** The part of `ClubMediaService` that uploads photos and videos to the club's library. */
 export abstract class MediaUploads {
-  protected readonly wss = inject(WebsocketService);
+  protected readonly socket = inject(WebsocketService);
   protected readonly clubs = inject(ClubService);
   protected readonly platform = inject(PlatformService);
   private readonly fileHandling = inject(FileHandlingService);
@@ -231,7 +231,7 @@ export abstract class MediaUploads {
     club?: string,
   ): Promise<{ clubMedia: ClubMedia; uploadUri: string }> {
     const file = { fileExtension, contentType, fileSize, width, originalFileName };
-    return this.wss.request('initUpload', tags ? { ...file, tags } : file, { club });
+    return this.socket.request('initUpload', tags ? { ...file, tags } : file, { club });
   }
 
   /**
@@ -411,7 +411,7 @@ export abstract class MediaUploads {
     upload.isInMediaStorage = true;
     await this.mediaUploader.saveState(upload);
     const { clubMediaId, originalClubMediaId, originalWidth: width, originalSize: fileSize, club } = upload;
-    const { clubMedia } = await this.wss.request(
+    const { clubMedia } = await this.socket.request(
       'uploadSuccess',
       { clubMediaId, originalClubMediaId, width, fileSize },
       { club },
@@ -429,7 +429,7 @@ export abstract class MediaUploads {
 
   /** Deletes a record that will never get its file. Errors don't matter, because nobody sees the record. */
   private async deleteRecord(clubMediaId: number, club: string): Promise<void> {
-    await this.wss
+    await this.socket
       .request('deleteClubMedia', { clubMediaIds: [clubMediaId] }, { club })
       .catch(() => undefined);
   }

@@ -58,7 +58,7 @@ export class ContactPageComponent extends SitePageComponent {
   protected readonly locations = signal<SiteVenue[]>([]);
   protected readonly dravoEncrypted = signal('');
   protected readonly phone = signal<{ text: string; href: string | null } | undefined>(undefined);
-  private recaptchKey = '';
+  private recaptchaKey = '';
 
   override async loadData(): Promise<void> {
     const { phoneNumber } = this.page().data;
@@ -67,11 +67,11 @@ export class ContactPageComponent extends SitePageComponent {
     }
     this.locations.set(await this.venues.loadVenuesOfPage(this.page(), this.club()));
     this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
-    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
+    this.recaptchaKey = await this.recaptchaService.getKey(this.club(), this.preview());
   }
 
   override scripts(): string {
-    return messageFormScripts(this.recaptchKey);
+    return messageFormScripts(this.recaptchaKey);
   }
 }
 

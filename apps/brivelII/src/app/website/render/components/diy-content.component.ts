@@ -85,7 +85,7 @@ export class DIYContentComponent extends SitePageComponent {
 
   protected readonly tagTitle = inject(SiteLanguageService).tagTitle;
 
-  private recaptchKey = '';
+  private recaptchaKey = '';
   protected readonly templateData = signal<PageLayout | undefined>(undefined);
   protected readonly people = signal<ReadonlyMap<number, Contact>>(new Map());
   /** The event that a report is about. */
@@ -170,16 +170,16 @@ export class DIYContentComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    const script = recaptchaScript(this.recaptchKey);
+    const script = recaptchaScript(this.recaptchaKey);
     return this.isArticle() ? script + hideCurrentArticleStyle(this.page()) : script;
   }
 
   override async loadData(): Promise<void> {
-    const [recaptchKey, layout] = await Promise.all([
+    const [recaptchaKey, layout] = await Promise.all([
       this.recaptchaService.getKey(this.club(), this.preview()),
       this.loadLayout(),
     ]);
-    this.recaptchKey = recaptchKey;
+    this.recaptchaKey = recaptchaKey;
     const allSubPages = layout?.subPages ?? [];
     // Articles only have one part.
     const subPages = this.isArticle() ? allSubPages.slice(0, 1) : allSubPages;

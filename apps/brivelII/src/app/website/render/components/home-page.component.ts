@@ -138,7 +138,7 @@ export class HomePageComponent extends SitePageComponent {
   protected readonly liveGamesUrl = signal<string | null>(null);
   protected readonly locations = signal<SiteVenue[]>([]);
   protected readonly dravoEncrypted = signal('');
-  private recaptchKey = '';
+  private recaptchaKey = '';
 
   /** The social media account to show. If none was entered for the home page, the club's account is used. */
   protected readonly socialFeed = computed(() => {
@@ -179,12 +179,12 @@ export class HomePageComponent extends SitePageComponent {
     }
     if (this.hasContactForm()) {
       this.dravoEncrypted.set(await this.emails.getEmbedEncryptedId(this.club().dravoVoucherId));
-      this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
+      this.recaptchaKey = await this.recaptchaService.getKey(this.club(), this.preview());
     }
   }
 
   override scripts(): string {
     const tabsScript = siteScriptTag('tabs');
-    return this.hasContactForm() ? tabsScript + messageFormScripts(this.recaptchKey) : tabsScript;
+    return this.hasContactForm() ? tabsScript + messageFormScripts(this.recaptchaKey) : tabsScript;
   }
 }

@@ -80,7 +80,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   protected readonly recentNews = signal<SectionNewsItem[]>([]);
   protected readonly comps = signal<Competition[]>([]);
 
-  private recaptchKey = '';
+  private recaptchaKey = '';
 
   protected readonly pageSettings = computed(
     (): TeamSitePage => this.contactLabel()?.sitesData?.teamPage ?? {},
@@ -126,7 +126,7 @@ export class WebTeamPageComponent extends SitePageComponent {
     const { hasContacts, contacts = [], recentNews } = this.pageSettings();
     if (hasContacts !== false && contacts.length) {
       this.contacts.set(await this.loadContacts(contacts));
-      this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
+      this.recaptchaKey = await this.recaptchaService.getKey(this.club(), this.preview());
     }
     if (recentNews) {
       const news = await this.webDataService.renderTeamNews(team);
@@ -151,7 +151,7 @@ export class WebTeamPageComponent extends SitePageComponent {
   }
 
   override scripts(): string {
-    return recaptchaScript(this.recaptchKey);
+    return recaptchaScript(this.recaptchaKey);
   }
 
   override title(): string {

@@ -85,7 +85,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   private readonly calendar = inject(SiteCalendarService);
   private readonly siteLanguage = inject(SiteLanguageService);
   private readonly members = inject(DrawnMembersService);
-  private readonly sps = inject(SquadHtmlService);
+  private readonly squadHtml = inject(SquadHtmlService);
   private readonly recaptchaService = inject(RecaptchaKeyService);
   private readonly teams = inject(SiteTeamsService);
   private readonly generalUtils = inject(GeneralUtilsService);
@@ -96,7 +96,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
   protected readonly newsPages = signal<SectionNewsItem[]>([]);
   protected readonly teamDataHTML = signal(emptyMarkup);
 
-  private recaptchKey = '';
+  private recaptchaKey = '';
 
   protected readonly subPage = computed(() => this.page().url.split('/').at(-1) as TeamSubPage);
   protected readonly picture = computed(() => {
@@ -131,8 +131,8 @@ export class WebTeamSubPageComponent extends SitePageComponent {
     const squad = sitesData?.squadData?.squadInfo ?? [];
     const memberIds = squad.map(({ userAccountId }) => userAccountId);
     const members = await this.members.loadTeamMembers(contactLabelId, memberIds);
-    this.recaptchKey = await this.recaptchaService.getKey(this.club(), this.preview());
-    const squadHtml = await this.sps.buildTeamDataHtml(squadRows(squad, members));
+    this.recaptchaKey = await this.recaptchaService.getKey(this.club(), this.preview());
+    const squadHtml = await this.squadHtml.buildTeamDataHtml(squadRows(squad, members));
     this.teamDataHTML.set(squadHtml);
   }
 
@@ -151,7 +151,7 @@ export class WebTeamSubPageComponent extends SitePageComponent {
 
   override scripts(): string {
     const isCalendar = this.subPage() === 'calendar';
-    return isCalendar ? calendarScript : recaptchaScript(this.recaptchKey);
+    return isCalendar ? calendarScript : recaptchaScript(this.recaptchaKey);
   }
 
   override extraFile(): PublishFile | undefined {
