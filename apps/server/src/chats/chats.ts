@@ -458,6 +458,11 @@ export class Chats {
     return message;
   }
 
+  private hasUnreadMessages(chat: Chat, member: ChatMember): boolean {
+    const visibleMessages = this.messagesVisibleTo(chat, member.userAccountId);
+    return this.countUnread(chat, member, visibleMessages) > 0;
+  }
+
   private createMessage(
     chat: Chat,
     newMessage: NewMessage,
@@ -483,6 +488,19 @@ export class Chats {
       conversationUserId: sender?.conversationUserId ?? -1,
       previousMessageId: chat.messages.at(-1)?.conversationMessageId ?? 0,
     };
+  }
+
+  /** Stores an attached file separately. The app loads it when it shows the message. */
+  private storeAttachment(attachment: Attachment, conversationMessageId: number): Attachment {
+    const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
+    if (sketchData && !this.sketches.has(contentId)) {
+      this.sketches.set(contentId, { ...sketchData, customPracticeId: contentId });
+    }
+    if (sessionData && !this.sessions.has(contentId)) {
+      this.sessions.set(contentId, { ...sessionData, sessionEntityId: contentId });
+    }
+    const attachmentId = this.world.nextId('attachment');
+    return { attachmentId, attachmentLocalId, localId, contentId, contentType, conversationMessageId };
   }
 
   /**
@@ -699,11 +717,6 @@ export class Chats {
     return [...readersById.values()];
   }
 
-  private hasUnreadMessages(chat: Chat, member: ChatMember): boolean {
-    const visibleMessages = this.messagesVisibleTo(chat, member.userAccountId);
-    return this.countUnread(chat, member, visibleMessages) > 0;
-  }
-
   private countUnread(
     { markedUnreadAt }: Chat,
     ownMember: ChatMember | undefined,
@@ -741,19 +754,6 @@ export class Chats {
         this.showMessage(chat, message, userId).attachments.some(isThisFile),
       ),
     );
-  }
-
-  /** Stores an attached file separately. The app loads it when it shows the message. */
-  private storeAttachment(attachment: Attachment, conversationMessageId: number): Attachment {
-    const { contentId, contentType, sketchData, sessionData, attachmentLocalId, localId } = attachment;
-    if (sketchData && !this.sketches.has(contentId)) {
-      this.sketches.set(contentId, { ...sketchData, customPracticeId: contentId });
-    }
-    if (sessionData && !this.sessions.has(contentId)) {
-      this.sessions.set(contentId, { ...sessionData, sessionEntityId: contentId });
-    }
-    const attachmentId = this.world.nextId('attachment');
-    return { attachmentId, attachmentLocalId, localId, contentId, contentType, conversationMessageId };
   }
 }
 

@@ -120,6 +120,20 @@ class ScriptedChat {
     return chat;
   }
 
+  private findNextMatch(): StoredEvent | undefined {
+    const { world, club, script } = this;
+    const team = world.teamsOf(club).find(({ name }) => name === script.match);
+    if (!team) return undefined;
+
+    const futureMatches = [...eventsOf(world)(club).values()].filter(
+      ({ eventType, startDate, contactLabelIds }) => {
+        const isFutureMatch = eventType === 'Fixture' && startDate > Date.now();
+        return isFutureMatch && contactLabelIds.includes(team.teamId);
+      },
+    );
+    return futureMatches.sort((one, other) => one.startDate - other.startDate)[0];
+  }
+
   private addLine(chat: Chat, line: ScriptLine): void {
     this.time = this.findTimeOf(line);
     const userAccountId = this.findUserId(line.speaker);
@@ -133,6 +147,26 @@ class ScriptedChat {
     } else {
       this.addMessage(chat, userAccountId, line);
     }
+  }
+
+  /** Marks who has received and read the messages. Most people have read all of them. */
+  private markAsRead(chat: Chat): void {
+    const { messages } = chat;
+    const lastMessage = messages.at(-1);
+    if (!lastMessage) return;
+
+    const readAt = lastMessage.sentTimestamp + MINUTE_MS;
+    for (const member of chat.members) {
+      const unreadCount = this.countUnreadBy(member);
+      const lastReadMessage = messages[messages.length - 1 - unreadCount];
+      this.chats.markAsDelivered(chat, member, lastMessage.conversationMessageId, readAt);
+      this.chats.markAsViewed(chat, member, lastReadMessage?.conversationMessageId ?? 0, readAt);
+    }
+  }
+
+  private findChatMember(chat: Chat, name: string) {
+    const userId = this.findUserId(name);
+    return chat.members.find(({ userAccountId }) => userAccountId === userId) ?? {};
   }
 
   /** When a message was sent. Without a time in the script, it follows soon after the previous message. */
@@ -207,21 +241,6 @@ class ScriptedChat {
     chats.addMessage(chat, { userAccountId, message: POLL_TIME_MESSAGE, resourceTags }, time);
   }
 
-  /** Marks who has received and read the messages. Most people have read all of them. */
-  private markAsRead(chat: Chat): void {
-    const { messages } = chat;
-    const lastMessage = messages.at(-1);
-    if (!lastMessage) return;
-
-    const readAt = lastMessage.sentTimestamp + MINUTE_MS;
-    for (const member of chat.members) {
-      const unreadCount = this.countUnreadBy(member);
-      const lastReadMessage = messages[messages.length - 1 - unreadCount];
-      this.chats.markAsDelivered(chat, member, lastMessage.conversationMessageId, readAt);
-      this.chats.markAsViewed(chat, member, lastReadMessage?.conversationMessageId ?? 0, readAt);
-    }
-  }
-
   private countUnreadBy({ userAccountId }: ChatMember): number {
     const { script, world, dice } = this;
     const firstName = world.accounts.get(userAccountId)?.firstName ?? '';
@@ -286,11 +305,6 @@ class ScriptedChat {
     return memberIds.find((id) => world.accounts.get(id)?.firstName === name);
   }
 
-  private findChatMember(chat: Chat, name: string) {
-    const userId = this.findUserId(name);
-    return chat.members.find(({ userAccountId }) => userAccountId === userId) ?? {};
-  }
-
   /** The adults on the team who have an email address. */
   private findTeamMemberIds(): number[] {
     const { team, world, club } = this;
@@ -305,20 +319,6 @@ class ScriptedChat {
         const { email, dob } = world.accounts.get(id) ?? {};
         return email && isAdult(ageOf(dob));
       });
-  }
-
-  private findNextMatch(): StoredEvent | undefined {
-    const { world, club, script } = this;
-    const team = world.teamsOf(club).find(({ name }) => name === script.match);
-    if (!team) return undefined;
-
-    const futureMatches = [...eventsOf(world)(club).values()].filter(
-      ({ eventType, startDate, contactLabelIds }) => {
-        const isFutureMatch = eventType === 'Fixture' && startDate > Date.now();
-        return isFutureMatch && contactLabelIds.includes(team.teamId);
-      },
-    );
-    return futureMatches.sort((one, other) => one.startDate - other.startDate)[0];
   }
 }
 

@@ -195,6 +195,32 @@ class EventNews {
     });
   }
 
+  /** The time, teams, place and link of the event. */
+  private describeEvent(): string {
+    const { event, formatter, session, view } = this;
+    const { language } = formatter;
+    const { meetTime, locationAddress, matchLocation, contactLabelIds, eventFixtureId } = event;
+    const meetingTime = meetTime > 0 && meetingTimeText[language](formatter.time(meetTime));
+    const times = [this.formatTime(event), meetingTime].filter(Boolean).join(', ');
+    const timesAndPreviousTime = [times, this.previousTime].filter(Boolean).join(' ');
+    const teams = contactLabelIds.flatMap((id) => view.labels.get(id)?.name ?? []).join(', ');
+    const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+
+    const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
+    const description = [timesAndPreviousTime, teams, place].filter(Boolean).join(' · ');
+    const link = `${session.world.origin}/app/events/goto/${session.club}/${eventFixtureId}`;
+    return `${prefix}${description}\n${link}`;
+  }
+
+  private createNotificationEvents(): NotificationEvent[] {
+    const { event, eventBeforeMove } = this;
+    const previousTimes = eventBeforeMove && {
+      matchTime: eventBeforeMove.matchTime,
+      startDate: eventBeforeMove.startDate,
+    };
+    return contentAboutEvent(event, this.notificationText, previousTimes).eventFixtures;
+  }
+
   /**
    * Whether a person doesn’t know this news yet. If two managers select the same player, the player is told only once.
    * All other news is always sent.
@@ -303,15 +329,6 @@ class EventNews {
     });
   }
 
-  private createNotificationEvents(): NotificationEvent[] {
-    const { event, eventBeforeMove } = this;
-    const previousTimes = eventBeforeMove && {
-      matchTime: eventBeforeMove.matchTime,
-      startDate: eventBeforeMove.startDate,
-    };
-    return contentAboutEvent(event, this.notificationText, previousTimes).eventFixtures;
-  }
-
   /** The text of the notification. Undefined if the app’s usual text is enough. */
   private get notificationText(): string | undefined {
     const { event, kind, formatter } = this;
@@ -325,23 +342,6 @@ class EventNews {
 
     const hasReasonForChange = kind === 'changed' && !!reason;
     return hasReasonForChange ? `${eventChangedText[language](eventName)} ${reason}` : undefined;
-  }
-
-  /** The time, teams, place and link of the event. */
-  private describeEvent(): string {
-    const { event, formatter, session, view } = this;
-    const { language } = formatter;
-    const { meetTime, locationAddress, matchLocation, contactLabelIds, eventFixtureId } = event;
-    const meetingTime = meetTime > 0 && meetingTimeText[language](formatter.time(meetTime));
-    const times = [this.formatTime(event), meetingTime].filter(Boolean).join(', ');
-    const timesAndPreviousTime = [times, this.previousTime].filter(Boolean).join(' ');
-    const teams = contactLabelIds.flatMap((id) => view.labels.get(id)?.name ?? []).join(', ');
-    const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
-
-    const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
-    const description = [timesAndPreviousTime, teams, place].filter(Boolean).join(' · ');
-    const link = `${session.world.origin}/app/events/goto/${session.club}/${eventFixtureId}`;
-    return `${prefix}${description}\n${link}`;
   }
 
   private get previousTime(): string | undefined {

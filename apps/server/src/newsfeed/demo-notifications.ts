@@ -71,6 +71,34 @@ export class DemoNotificationWriter {
     }
   }
 
+  private otherAdministrators(): number[] {
+    return this.otherMembers(({ isAdministrator }) => isAdministrator);
+  }
+
+  private *notificationsAboutPayments(): Generator<DemoNotification> {
+    const { club, userAccountId, isTreasurer, isAdministrator } = this.member;
+    const { dravoVoucherId } = this.world.clubs.get(club) ?? {};
+    const hasStatement = [...statementsOf(this.world).values()].some(
+      (statement) => statement.userAccountId === userAccountId && statement.dravoVoucherId === dravoVoucherId,
+    );
+    if (hasStatement) {
+      yield { contentType: 'AutoPayStatement', interaction: 'created', time: daysFromToday(-4, 7, 0) };
+    }
+    if (isTreasurer || isAdministrator) {
+      const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
+      yield {
+        contentType: 'GoCardlessMandate',
+        goCardlessMandate: { details },
+        interaction: 'active',
+        time: daysFromToday(-5, 10, 45),
+      };
+    }
+  }
+
+  private otherManagers(teamId: number): number[] {
+    return this.otherMembers(({ roles }) => roles.some((role) => role.teamId === teamId && role.isManager));
+  }
+
   private *notificationsForManager(teamId: number): Generator<DemoNotification> {
     const nextMatch = this.findNextEvent('Fixture', teamId);
     const actorIds = this.otherTeamMembers(teamId).slice(0, 4);
@@ -149,26 +177,6 @@ export class DemoNotificationWriter {
     };
   }
 
-  private *notificationsAboutPayments(): Generator<DemoNotification> {
-    const { club, userAccountId, isTreasurer, isAdministrator } = this.member;
-    const { dravoVoucherId } = this.world.clubs.get(club) ?? {};
-    const hasStatement = [...statementsOf(this.world).values()].some(
-      (statement) => statement.userAccountId === userAccountId && statement.dravoVoucherId === dravoVoucherId,
-    );
-    if (hasStatement) {
-      yield { contentType: 'AutoPayStatement', interaction: 'created', time: daysFromToday(-4, 7, 0) };
-    }
-    if (isTreasurer || isAdministrator) {
-      const details = JSON.stringify({ description: 'notifications.debitConfirmed' });
-      yield {
-        contentType: 'GoCardlessMandate',
-        goCardlessMandate: { details },
-        interaction: 'active',
-        time: daysFromToday(-5, 10, 45),
-      };
-    }
-  }
-
   private findNextEvent(type: string, teamId: number): StoredEvent | undefined {
     return this.events.find(
       ({ eventType, contactLabelIds, startDate }) =>
@@ -180,17 +188,9 @@ export class DemoNotificationWriter {
     return calendarOf(this.world, this.member.club).inviteesOf(event).get(userAccountId);
   }
 
-  private otherManagers(teamId: number): number[] {
-    return this.otherMembers(({ roles }) => roles.some((role) => role.teamId === teamId && role.isManager));
-  }
-
   /** The other members of a team, without its managers. */
   private otherTeamMembers(teamId: number): number[] {
     return this.otherMembers(({ roles }) => roles.some((role) => role.teamId === teamId && !role.isManager));
-  }
-
-  private otherAdministrators(): number[] {
-    return this.otherMembers(({ isAdministrator }) => isAdministrator);
   }
 
   private otherMembers(isWanted: (member: Member) => boolean): number[] {

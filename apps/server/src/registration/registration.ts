@@ -143,15 +143,107 @@ export class Registration {
     return { guardians, guardianIds, players, acceptedMemberIds };
   }
 
+  /** Stores that invited people have opened the club. Filling in its form counts as opening it. */
+  private recordClubsOpened(): void {
+    const { world, form } = this;
+    for (const userAccountId of this.familyAccounts.returningUserIds) {
+      const member = this.memberWithId(userAccountId);
+      const isOpenedNow = member?.detailsTypedByClub && isInvitedPerson(world, member);
+      if (isOpenedNow) {
+        world.recordClubOpened(form.club, userAccountId);
+      }
+    }
+  }
+
+  private sendLetters({ players }: Family, registrant: Account): void {
+    const { labels, sender } = this;
+    for (const { account, formEntry, chosenGroupIds } of players) {
+      const requestedGroupIds = this.requestedGroupIds.get(account.userAccountId);
+      const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
+      sendGroupWelcome(sender, account, formEntry, labels, joinedGroupId);
+    }
+    // The letter says whether the club still has to accept somebody. Even if the parents are members already, a new
+    // child may have to wait.
+    const isAnybodyWaiting = [registrant, ...players.map(({ account }) => account)].some((person) =>
+      this.isWaiting(person),
+    );
+    sendRegistrationLetter(sender, registrant, isAnybodyWaiting);
+  }
+
+  /** Shows the new people in the apps of the administrators. */
+  private pushToAdministrators({ players }: Family, { userAccountId }: Account): void {
+    const { world, form } = this;
+    const registeredPlayers = players.map(({ account }) => ({
+      userAccountId: account.userAccountId,
+      waiting: this.isWaiting(account),
+    }));
+    const administratorIds = world
+      .members(form.club)
+      .filter(({ isAdministrator }) => isAdministrator)
+      .map((administrator) => administrator.userAccountId);
+    const registration = { userAccountId, players: registeredPlayers };
+    world.push('registration', form.club, registration, administratorIds);
+  }
+
+  private createResult({ players, guardians, acceptedMemberIds }: Family, registrant: Account) {
+    const describeAccount = (account: Account) => ({
+      userAccountId: account.userAccountId,
+      contactAccount: acceptedMemberIds.has(account.userAccountId),
+      waiting: this.isWaiting(account),
+    });
+    const result: RegistrationSaveResult = {
+      userAccountId: registrant.userAccountId,
+      userHash: this.createCredential(registrant),
+      mobileNumber: registrant.mobiles[0]?.number ?? '',
+      players: [],
+      guardians: [],
+    };
+    for (const { account } of players) {
+      const player: RegistrationSaveResult['players'][0] = describeAccount(account);
+      const hasRequestedGroups = !!this.requestedGroupIds.get(account.userAccountId)?.length;
+      if (hasRequestedGroups) {
+        player.asked = true;
+      }
+      result.players.push(player);
+    }
+    for (const guardian of guardians) {
+      const description = describeAccount(guardian);
+      const isUnconfirmed = this.unconfirmedGuardianIds.has(guardian.userAccountId);
+      result.guardians.push({
+        ...description,
+        userHash: this.createCredential(guardian),
+        waiting: description.waiting || isUnconfirmed,
+      });
+    }
+    return result;
+  }
+
+  /**
+   * Returns a credential with which the person can continue in the app. It is an empty text if they haven’t proven who
+   * they are, or if this is somebody else’s device.
+   */
+  private createCredential(account: Account): string {
+    const { userAccountId } = account;
+    const isAuthenticated = this.familyAccounts.authenticatedIds.has(userAccountId);
+    const canContinue = isAuthenticated && !this.isOnOthersDevice(account);
+    return canContinue ? this.world.createCredential(userAccountId) : '';
+  }
+
+  /**
+   * Whether somebody is registering themselves, and this is another person in their form. For example, a boy’s mother
+   * has only entered a code on his phone to agree.
+   */
+  private isOnOthersDevice(account: Account): boolean {
+    const { registered, players } = this.form;
+    const [registrant] = players;
+    return registered === 'myself' && !!registrant && account !== this.accountByPerson.get(registrant);
+  }
+
   /** Finds or creates the account of a person in the form. If it is called again, it returns the same account. */
   private findOrCreateAccount(person: RegistrationPerson): Account {
     const account = this.accountByPerson.get(person) ?? this.familyAccounts.findOrCreateAccount(person);
     this.accountByPerson.set(person, account);
     return account;
-  }
-
-  private memberWithId(userAccountId: number): Member | undefined {
-    return this.world.membership(this.form.club, userAccountId);
   }
 
   /**
@@ -161,25 +253,6 @@ export class Registration {
   private chosenGroupIdsOf({ registrationLabelIds }: RegistrationPerson): number[] {
     const groupIds = registrationLabelIds.flatMap((id) => currentGroupId(this.labels, id) ?? []);
     return [...new Set(groupIds)];
-  }
-
-  private get clubSettings(): RegistrationSettings {
-    return this.world.clubs.get(this.form.club)?.registrationSettings ?? {};
-  }
-
-  private get sender(): Sender {
-    return { world: this.world, club: this.form.club, userId: this.userId };
-  }
-
-  private get usesWaitingRoom(): boolean {
-    return this.clubSettings.waitingRoom !== false;
-  }
-
-  /** Whether the family’s children join the club at once, because a guardian is an accepted member already. */
-  private mayChildrenSkipWaitingRoom({ guardianIds, acceptedMemberIds }: Family): boolean {
-    const isAllowedByClub = this.clubSettings.waitingRoomNewDependentsSkip !== false;
-    const hasAcceptedGuardian = guardianIds.some((id) => acceptedMemberIds.has(id));
-    return isAllowedByClub && hasAcceptedGuardian;
   }
 
   /**
@@ -252,6 +325,26 @@ export class Registration {
     return needsGuardian(account) ? 'guardian' : 'relative';
   }
 
+  /**
+   * The guardians in the form about whom the club still has to decide, because the child is in the club already, and no
+   * present guardian of the child has sent the form. People who have to wait are decided about in the waiting room.
+   */
+  private findUnconfirmedGuardianIds(child: Member, guardianIds: readonly number[]): number[] {
+    if (this.familyAccounts.mayAcceptGuardians(child)) return [];
+
+    return guardianIds.filter((id) => {
+      const isKnownToClub = this.familyAccounts.parentIdsKnownToClub.has(id);
+      return !isKnownToClub && !this.memberWithId(id)?.waiting;
+    });
+  }
+
+  /** Whether the family’s children join the club at once, because a guardian is an accepted member already. */
+  private mayChildrenSkipWaitingRoom({ guardianIds, acceptedMemberIds }: Family): boolean {
+    const isAllowedByClub = this.clubSettings.waitingRoomNewDependentsSkip !== false;
+    const hasAcceptedGuardian = guardianIds.some((id) => acceptedMemberIds.has(id));
+    return isAllowedByClub && hasAcceptedGuardian;
+  }
+
   private addNewPlayer(
     { account, chosenGroupIds }: Player,
     isChild: boolean,
@@ -267,26 +360,19 @@ export class Registration {
     return this.addToClub(account.userAccountId, mustWait, groupIds, 'Player');
   }
 
-  /**
-   * The guardians in the form about whom the club still has to decide, because the child is in the club already, and no
-   * present guardian of the child has sent the form. People who have to wait are decided about in the waiting room.
-   */
-  private findUnconfirmedGuardianIds(child: Member, guardianIds: readonly number[]): number[] {
-    if (this.familyAccounts.mayAcceptGuardians(child)) return [];
+  /** Whether the club has accepted another member with the same name and birthday. */
+  private hasNamesake({ userAccountId, firstName, lastName, dob }: Account): boolean {
+    const { world, form } = this;
+    if (!normalisedBirthday(dob)) return false;
 
-    return guardianIds.filter((id) => {
-      const isKnownToClub = this.familyAccounts.parentIdsKnownToClub.has(id);
-      return !isKnownToClub && !this.memberWithId(id)?.waiting;
+    const child = { firstName, lastName, dateOfBirth: dob ?? '' };
+    const otherMembers = world
+      .members(form.club)
+      .filter((member) => !member.waiting && member.userAccountId !== userAccountId);
+    return otherMembers.some((member) => {
+      const account = world.accounts.get(member.userAccountId);
+      return !!account && !!normalisedBirthday(account.dob) && isSamePerson(account, child);
     });
-  }
-
-  /** Stores people as relatives, who have no rights, and asks the administrators whether they are the child’s guardians. */
-  private askToConfirmGuardians(child: Member, guardianIds: readonly number[]): void {
-    this.addRelatives(child, guardianIds);
-    for (const guardianId of guardianIds) {
-      this.unconfirmedGuardianIds.add(guardianId);
-      askToConfirmGuardian(this.sender, child, guardianId);
-    }
   }
 
   private storeGuardians(
@@ -301,17 +387,86 @@ export class Registration {
     }
   }
 
-  private isOpenGroup(groupId: number): boolean {
-    return this.openGroupIds.has(groupId);
+  /** Stores people as relatives, who have no rights, and asks the administrators whether they are the child’s guardians. */
+  private askToConfirmGuardians(child: Member, guardianIds: readonly number[]): void {
+    this.addRelatives(child, guardianIds);
+    for (const guardianId of guardianIds) {
+      this.unconfirmedGuardianIds.add(guardianId);
+      askToConfirmGuardian(this.sender, child, guardianId);
+    }
   }
 
-  /** People who have to wait may choose any team, because an administrator decides about them anyway. */
-  private canJoinWhileWaiting(groupId: number): boolean {
-    return this.isOpenGroup(groupId) || this.isTeam(groupId);
+  private updatePersonalDetails(): void {
+    for (const [person, account] of this.accountByPerson) {
+      this.updatePostalAddress(account.userAccountId, person);
+      this.updateNameAndSignInDetails(account, person);
+    }
   }
 
-  private isTeam(groupId: number): boolean {
-    return this.labels.some(({ contactLabelId, displayTeam }) => contactLabelId === groupId && displayTeam);
+  /** Stores the parts of the address that the club doesn’t have yet, or the whole address if the person has moved. */
+  private updatePostalAddress(userAccountId: number, { address: enteredAddress }: RegistrationPerson): void {
+    const { world, form } = this;
+    const member = this.memberWithId(userAccountId);
+    if (!member) return;
+
+    const currentAddress = new Contacts(world, form.club).contactOf(member).address;
+    const { address1, postCode } = enteredAddress;
+    const hasMoved = !!address1 && !!postCode && postCode !== currentAddress.postCode;
+    const { addresses } = directoryOf(world);
+    const storedAddress = { ...addresses.get(member.addressId) };
+    for (const field of ['address1', 'address2', 'city', 'state', 'postCode'] as const) {
+      const isNewPart = !currentAddress[field] && enteredAddress[field];
+      if (hasMoved || isNewPart) {
+        storedAddress[field] = enteredAddress[field] ?? '';
+      }
+    }
+    addresses.set(member.addressId, storedAddress);
+  }
+
+  /**
+   * People may come back after years with another surname, email address or phone number. They have to confirm a new
+   * email address or number before they can sign in with it.
+   */
+  private updateNameAndSignInDetails(account: Account, person: RegistrationPerson): void {
+    const { world, form } = this;
+    const { userAccountId, lastName } = account;
+    const isReturning = this.familyAccounts.returningUserIds.has(userAccountId);
+    // If more than the surname differs, somebody else’s details were entered.
+    const hasSameFirstNameAndBirthday = isSamePerson(account, { ...person, lastName });
+    const canUpdateDetails = isReturning && hasSameFirstNameAndBirthday && isAdult(ageOf(account.dob));
+    if (!canUpdateDetails) return;
+
+    account.lastName = person.lastName || lastName;
+    const newDetails = findUnusedSignInDetails(world, person);
+    changeSignIn(new Session(world, userAccountId, form.club), account, newDetails);
+  }
+
+  /**
+   * Finds the person who continues in the app after the registration. This is an adult who has registered for
+   * themselves, or else the first guardian.
+   */
+  private findRegistrant({ guardians, players }: Family): Account {
+    const playerAccounts = players.map(({ account }) => account);
+    const [firstPlayer] = playerAccounts;
+    const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(firstPlayer?.dob));
+    const registrant = isAdultPlayer ? firstPlayer : (guardians[0] ?? firstPlayer);
+    return registrant!;
+  }
+
+  private memberWithId(userAccountId: number): Member | undefined {
+    return this.world.membership(this.form.club, userAccountId);
+  }
+
+  private get clubSettings(): RegistrationSettings {
+    return this.world.clubs.get(this.form.club)?.registrationSettings ?? {};
+  }
+
+  private get sender(): Sender {
+    return { world: this.world, club: this.form.club, userId: this.userId };
+  }
+
+  private get usesWaitingRoom(): boolean {
+    return this.clubSettings.waitingRoom !== false;
   }
 
   private addParents(child: Account, guardianIds: readonly number[]): void {
@@ -337,15 +492,6 @@ export class Registration {
     const groupIds = chosenGroupIds.filter((id) => !this.isDefaultGroup(id));
     const needsApproval = !wasEnteredByClub && !skipsWaitingRoom;
     return joinMoreTeams(world, member, groupIds, (id) => !needsApproval && this.isOpenGroup(id));
-  }
-
-  /**
-   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the
-   * club already don’t have to join it.
-   */
-  private isDefaultGroup(groupId: number): boolean {
-    const isOnlyChoice = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
-    return isOnlyChoice && !this.isTeam(groupId);
   }
 
   /**
@@ -377,117 +523,30 @@ export class Registration {
     }
   }
 
-  private updatePersonalDetails(): void {
-    for (const [person, account] of this.accountByPerson) {
-      this.updatePostalAddress(account.userAccountId, person);
-      this.updateNameAndSignInDetails(account, person);
-    }
+  private isOpenGroup(groupId: number): boolean {
+    return this.openGroupIds.has(groupId);
+  }
+
+  /** People who have to wait may choose any team, because an administrator decides about them anyway. */
+  private canJoinWhileWaiting(groupId: number): boolean {
+    return this.isOpenGroup(groupId) || this.isTeam(groupId);
+  }
+
+  private isTeam(groupId: number): boolean {
+    return this.labels.some(({ contactLabelId, displayTeam }) => contactLabelId === groupId && displayTeam);
   }
 
   /**
-   * Finds the person who continues in the app after the registration. This is an adult who has registered for
-   * themselves, or else the first guardian.
+   * If a club offers only one group, such as “New members”, the form chooses it for everybody. People who are in the
+   * club already don’t have to join it.
    */
-  private findRegistrant({ guardians, players }: Family): Account {
-    const playerAccounts = players.map(({ account }) => account);
-    const [firstPlayer] = playerAccounts;
-    const isAdultPlayer = this.form.registered === 'myself' && isAdult(ageOf(firstPlayer?.dob));
-    const registrant = isAdultPlayer ? firstPlayer : (guardians[0] ?? firstPlayer);
-    return registrant!;
-  }
-
-  private sendLetters({ players }: Family, registrant: Account): void {
-    const { labels, sender } = this;
-    for (const { account, formEntry, chosenGroupIds } of players) {
-      const requestedGroupIds = this.requestedGroupIds.get(account.userAccountId);
-      const joinedGroupId = chosenGroupIds.find((id) => !requestedGroupIds?.includes(id));
-      sendGroupWelcome(sender, account, formEntry, labels, joinedGroupId);
-    }
-    // The letter says whether the club still has to accept somebody. Even if the parents are members already, a new
-    // child may have to wait.
-    const isAnybodyWaiting = [registrant, ...players.map(({ account }) => account)].some((person) =>
-      this.isWaiting(person),
-    );
-    sendRegistrationLetter(sender, registrant, isAnybodyWaiting);
+  private isDefaultGroup(groupId: number): boolean {
+    const isOnlyChoice = this.openGroupIds.size === 1 && this.isOpenGroup(groupId);
+    return isOnlyChoice && !this.isTeam(groupId);
   }
 
   private isWaiting({ userAccountId }: Account): boolean {
     return !!this.memberWithId(userAccountId)?.waiting;
-  }
-
-  /** Shows the new people in the apps of the administrators. */
-  private pushToAdministrators({ players }: Family, { userAccountId }: Account): void {
-    const { world, form } = this;
-    const registeredPlayers = players.map(({ account }) => ({
-      userAccountId: account.userAccountId,
-      waiting: this.isWaiting(account),
-    }));
-    const administratorIds = world
-      .members(form.club)
-      .filter(({ isAdministrator }) => isAdministrator)
-      .map((administrator) => administrator.userAccountId);
-    const registration = { userAccountId, players: registeredPlayers };
-    world.push('registration', form.club, registration, administratorIds);
-  }
-
-  private createResult({ players, guardians, acceptedMemberIds }: Family, registrant: Account) {
-    const describeAccount = (account: Account) => ({
-      userAccountId: account.userAccountId,
-      contactAccount: acceptedMemberIds.has(account.userAccountId),
-      waiting: this.isWaiting(account),
-    });
-    const result: RegistrationSaveResult = {
-      userAccountId: registrant.userAccountId,
-      userHash: this.createCredential(registrant),
-      mobileNumber: registrant.mobiles[0]?.number ?? '',
-      players: [],
-      guardians: [],
-    };
-    for (const { account } of players) {
-      const player: RegistrationSaveResult['players'][0] = describeAccount(account);
-      const hasRequestedGroups = !!this.requestedGroupIds.get(account.userAccountId)?.length;
-      if (hasRequestedGroups) {
-        player.asked = true;
-      }
-      result.players.push(player);
-    }
-    for (const guardian of guardians) {
-      const description = describeAccount(guardian);
-      const isUnconfirmed = this.unconfirmedGuardianIds.has(guardian.userAccountId);
-      result.guardians.push({
-        ...description,
-        userHash: this.createCredential(guardian),
-        waiting: description.waiting || isUnconfirmed,
-      });
-    }
-    return result;
-  }
-
-  /** Whether the club has accepted another member with the same name and birthday. */
-  private hasNamesake({ userAccountId, firstName, lastName, dob }: Account): boolean {
-    const { world, form } = this;
-    if (!normalisedBirthday(dob)) return false;
-
-    const child = { firstName, lastName, dateOfBirth: dob ?? '' };
-    const otherMembers = world
-      .members(form.club)
-      .filter((member) => !member.waiting && member.userAccountId !== userAccountId);
-    return otherMembers.some((member) => {
-      const account = world.accounts.get(member.userAccountId);
-      return !!account && !!normalisedBirthday(account.dob) && isSamePerson(account, child);
-    });
-  }
-
-  /** Stores that invited people have opened the club. Filling in its form counts as opening it. */
-  private recordClubsOpened(): void {
-    const { world, form } = this;
-    for (const userAccountId of this.familyAccounts.returningUserIds) {
-      const member = this.memberWithId(userAccountId);
-      const isOpenedNow = member?.detailsTypedByClub && isInvitedPerson(world, member);
-      if (isOpenedNow) {
-        world.recordClubOpened(form.club, userAccountId);
-      }
-    }
   }
 
   private addRelatives({ addressId, userAccountId }: Member, relativeIds: readonly number[]): void {
@@ -588,65 +647,6 @@ export class Registration {
     for (const role of formerRoles) {
       removeFromTeam(this.world, member, role);
     }
-  }
-
-  /** Stores the parts of the address that the club doesn’t have yet, or the whole address if the person has moved. */
-  private updatePostalAddress(userAccountId: number, { address: enteredAddress }: RegistrationPerson): void {
-    const { world, form } = this;
-    const member = this.memberWithId(userAccountId);
-    if (!member) return;
-
-    const currentAddress = new Contacts(world, form.club).contactOf(member).address;
-    const { address1, postCode } = enteredAddress;
-    const hasMoved = !!address1 && !!postCode && postCode !== currentAddress.postCode;
-    const { addresses } = directoryOf(world);
-    const storedAddress = { ...addresses.get(member.addressId) };
-    for (const field of ['address1', 'address2', 'city', 'state', 'postCode'] as const) {
-      const isNewPart = !currentAddress[field] && enteredAddress[field];
-      if (hasMoved || isNewPart) {
-        storedAddress[field] = enteredAddress[field] ?? '';
-      }
-    }
-    addresses.set(member.addressId, storedAddress);
-  }
-
-  /**
-   * People may come back after years with another surname, email address or phone number. They have to confirm a new
-   * email address or number before they can sign in with it.
-   */
-  private updateNameAndSignInDetails(account: Account, person: RegistrationPerson): void {
-    const { world, form } = this;
-    const { userAccountId, lastName } = account;
-    const isReturning = this.familyAccounts.returningUserIds.has(userAccountId);
-    // If more than the surname differs, somebody else’s details were entered.
-    const hasSameFirstNameAndBirthday = isSamePerson(account, { ...person, lastName });
-    const canUpdateDetails = isReturning && hasSameFirstNameAndBirthday && isAdult(ageOf(account.dob));
-    if (!canUpdateDetails) return;
-
-    account.lastName = person.lastName || lastName;
-    const newDetails = findUnusedSignInDetails(world, person);
-    changeSignIn(new Session(world, userAccountId, form.club), account, newDetails);
-  }
-
-  /**
-   * Returns a credential with which the person can continue in the app. It is an empty text if they haven’t proven who
-   * they are, or if this is somebody else’s device.
-   */
-  private createCredential(account: Account): string {
-    const { userAccountId } = account;
-    const isAuthenticated = this.familyAccounts.authenticatedIds.has(userAccountId);
-    const canContinue = isAuthenticated && !this.isOnOthersDevice(account);
-    return canContinue ? this.world.createCredential(userAccountId) : '';
-  }
-
-  /**
-   * Whether somebody is registering themselves, and this is another person in their form. For example, a boy’s mother
-   * has only entered a code on his phone to agree.
-   */
-  private isOnOthersDevice(account: Account): boolean {
-    const { registered, players } = this.form;
-    const [registrant] = players;
-    return registered === 'myself' && !!registrant && account !== this.accountByPerson.get(registrant);
   }
 }
 

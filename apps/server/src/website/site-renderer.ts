@@ -151,6 +151,22 @@ export class SiteRenderer {
   }
 
   /**
+   * Waits until a page can be drawn. One place is always kept free for webmasters who are publishing, so visitors’
+   * pages can’t use it.
+   */
+  private async waitForTurn(club: string, isPublishing: boolean): Promise<void> {
+    const queue = isPublishing ? this.publishingQueue : this.visitorQueue;
+    const maxActiveCount = isPublishing ? MAX_PAGES_AT_ONCE : MAX_PAGES_AT_ONCE - 1;
+    while (this.activeCount >= maxActiveCount) {
+      await new Promise<void>((start) => queue.push({ club, start }));
+    }
+    this.activeCount++;
+    this.turnCount++;
+    this.lastTurnByClub.set(club, this.turnCount);
+    clearTimeout(this.closeTimer);
+  }
+
+  /**
    * Collects the data from which a page is drawn: the published data, and the unpublished changes that are included.
    */
   private collectPageData(club: string, route: string, changes: RenderOptions['changes']): DrawnPage {
@@ -194,6 +210,44 @@ export class SiteRenderer {
     };
   }
 
+  /** Returns a browser page in which the app is ready to draw something. */
+  private async takePreparedPage(appUrl: string): Promise<Page> {
+    const preparedPage = this.preparedPages.find(({ address }) => address === appUrl);
+    this.preparedPages = this.preparedPages.filter((page) => page !== preparedPage);
+    const page = await (preparedPage?.page ?? this.openAppPage(appUrl));
+    while (this.preparedPages.length < PREPARED_PAGE_COUNT) {
+      this.preparePage(appUrl);
+    }
+    return page;
+  }
+
+  /**
+   * Takes the preview picture, which messengers show beside a link to the page. It first starts the next drawing in the
+   * queue. The picture may have to wait for that drawing, for example if it is the menu.
+   */
+  private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
+    this.activeCount--;
+    this.screenshotCount++;
+    const nextRender =
+      this.takeNextFromQueue(this.publishingQueue) ?? this.takeNextFromQueue(this.visitorQueue);
+    nextRender?.start();
+    try {
+      if (browserPage) {
+        await this.takePreviewPictures(browserPage, club, files);
+      }
+    } catch (error) {
+      const [firstLine] = String(error).split('\n');
+      logProblem(this.world, `A page has no picture: ${firstLine}`);
+    } finally {
+      await browserPage?.close().catch(() => undefined);
+      this.screenshotCount--;
+      const isIdle = !this.activeCount && !this.screenshotCount;
+      if (isIdle) {
+        this.closeTimer = runLater(BROWSER_IDLE_MS, () => this.closeBrowser());
+      }
+    }
+  }
+
   private createVisibleMenu(club: string, site: Site, menu: string, isEmpty: boolean): string {
     if (isEmpty) return removeMenuEntries(menu);
     return removeUnavailableLinks(menu, (url) => isPageUnavailable(this.world, club, site, url));
@@ -224,33 +278,6 @@ export class SiteRenderer {
     return teams;
   }
 
-  /**
-   * Takes the preview picture, which messengers show beside a link to the page. It first starts the next drawing in the
-   * queue. The picture may have to wait for that drawing, for example if it is the menu.
-   */
-  private async finishRun(browserPage: Page | undefined, club: string, files: PublishFile[]): Promise<void> {
-    this.activeCount--;
-    this.screenshotCount++;
-    const nextRender =
-      this.takeNextFromQueue(this.publishingQueue) ?? this.takeNextFromQueue(this.visitorQueue);
-    nextRender?.start();
-    try {
-      if (browserPage) {
-        await this.takePreviewPictures(browserPage, club, files);
-      }
-    } catch (error) {
-      const [firstLine] = String(error).split('\n');
-      logProblem(this.world, `A page has no picture: ${firstLine}`);
-    } finally {
-      await browserPage?.close().catch(() => undefined);
-      this.screenshotCount--;
-      const isIdle = !this.activeCount && !this.screenshotCount;
-      if (isIdle) {
-        this.closeTimer = runLater(BROWSER_IDLE_MS, () => this.closeBrowser());
-      }
-    }
-  }
-
   private async takePreviewPictures(browserPage: Page, club: string, files: PublishFile[]): Promise<void> {
     const site = publishedSite(this.world, club);
     for (const { outputFilename, shotPath } of files) {
@@ -266,22 +293,6 @@ export class SiteRenderer {
   }
 
   /**
-   * Waits until a page can be drawn. One place is always kept free for webmasters who are publishing, so visitors’
-   * pages can’t use it.
-   */
-  private async waitForTurn(club: string, isPublishing: boolean): Promise<void> {
-    const queue = isPublishing ? this.publishingQueue : this.visitorQueue;
-    const maxActiveCount = isPublishing ? MAX_PAGES_AT_ONCE : MAX_PAGES_AT_ONCE - 1;
-    while (this.activeCount >= maxActiveCount) {
-      await new Promise<void>((start) => queue.push({ club, start }));
-    }
-    this.activeCount++;
-    this.turnCount++;
-    this.lastTurnByClub.set(club, this.turnCount);
-    clearTimeout(this.closeTimer);
-  }
-
-  /**
    * Takes the next page from a queue. It belongs to the club that has waited the longest, so that a club with many
    * pages doesn’t block the others.
    */
@@ -292,17 +303,6 @@ export class SiteRenderer {
     const nextIndex = lastTurns.indexOf(Math.min(...lastTurns));
     const [next] = queue.splice(nextIndex, 1);
     return next;
-  }
-
-  /** Returns a browser page in which the app is ready to draw something. */
-  private async takePreparedPage(appUrl: string): Promise<Page> {
-    const preparedPage = this.preparedPages.find(({ address }) => address === appUrl);
-    this.preparedPages = this.preparedPages.filter((page) => page !== preparedPage);
-    const page = await (preparedPage?.page ?? this.openAppPage(appUrl));
-    while (this.preparedPages.length < PREPARED_PAGE_COUNT) {
-      this.preparePage(appUrl);
-    }
-    return page;
   }
 
   private preparePage(appUrl: string): void {

@@ -10,10 +10,10 @@ export const confirmSignIn: CanActivateFn = async (route) => {
   const account = inject(UserAccountService);
   const home = inject(Router).parseUrl('/app/dashboard');
   const toasts = inject(ToastService);
-  const wss = inject(WebsocketService);
+  const socket = inject(WebsocketService);
   await firstValueFrom(account.isAuthenticated.pipe(filter(Boolean)));
   try {
-    await wss.request('confirmSignIn', { secret: String(route.params['secret']) });
+    await socket.request('confirmSignIn', { secret: String(route.params['secret']) });
     await account.getFreshUserDetails();
     void toasts.presentToastWithOptions('contacts.confirmed');
   } catch (error) {

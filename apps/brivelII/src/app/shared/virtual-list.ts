@@ -133,6 +133,13 @@ export class VirtualList<Row> {
     this.scrollEndTimer = setTimeout(() => this.onScrollEnd(), SCROLL_END_MS);
   }
 
+  private onScrollEnd(): void {
+    this.scrollEndTimer = undefined;
+    if (!this.element?.clientHeight) return;
+    this.correctScrollTop();
+    this.reportTopRow();
+  }
+
   /** Stops an automatic movement when the person touches the list or uses the wheel. */
   private stopAutoScroll(): void {
     this.scrollNumber++;
@@ -449,13 +456,6 @@ export class VirtualList<Row> {
     this.drawNearbyRows();
     await nextFrame();
     await nextFrame();
-  }
-
-  private onScrollEnd(): void {
-    this.scrollEndTimer = undefined;
-    if (!this.element?.clientHeight) return;
-    this.correctScrollTop();
-    this.reportTopRow();
   }
 
   private reportTopRow(): void {

@@ -95,6 +95,15 @@ class DemoInvoices {
     }
   }
 
+  /** Marks an invoice as a direct debit that the bank is still collecting. */
+  private markAsDirectDebit(invoice: StoredInvoice): void {
+    invoice.paymentType = 'GOCARDLESS';
+    invoice.goCardlessStatus = 'PENDING';
+    invoice.goCardlessMandateId = 100 + invoice.userAccountId;
+    invoice.paidById = invoice.userAccountId;
+    invoice.directDebitStartedAt = invoice.createdTimestamp;
+  }
+
   /** Creates the invoices for match fees, and for tickets to events that sell them. */
   addEventInvoices(products: readonly Product[]): void {
     const matchFee = findByTitle(products, 'Match fee');
@@ -213,15 +222,6 @@ class DemoInvoices {
       invoice.goCardlessStatus = 'PAID';
       invoice.goCardlessMandateId = 100 + invoice.userAccountId;
     }
-  }
-
-  /** Marks an invoice as a direct debit that the bank is still collecting. */
-  private markAsDirectDebit(invoice: StoredInvoice): void {
-    invoice.paymentType = 'GOCARDLESS';
-    invoice.goCardlessStatus = 'PENDING';
-    invoice.goCardlessMandateId = 100 + invoice.userAccountId;
-    invoice.paidById = invoice.userAccountId;
-    invoice.directDebitStartedAt = invoice.createdTimestamp;
   }
 
   private addInvoice(

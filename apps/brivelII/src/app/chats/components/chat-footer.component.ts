@@ -150,6 +150,23 @@ export class ChatFooterComponent {
     });
   }
 
+  /** Shows the tip about polls beside the button that opens them. */
+  private async showPollsPrompt(): Promise<void> {
+    this.polls.toShowPrompt.set(false);
+    const button = this.attachButton().nativeElement;
+    const popover = await this.popovers.create({
+      component: PollsPromptComponent,
+      cssClass: 'pollsPrompt',
+      event: { target: button } as unknown as Event,
+      reference: 'trigger',
+      side: 'top',
+    });
+    button.classList.add('highlight');
+    await popover.present();
+    await popover.onDidDismiss();
+    button.classList.remove('highlight');
+  }
+
   private showDraft({ pendingMessageText, pendingMarkup = '', pendingDocuments = [] }: Draft): void {
     const { preparedMessage, otherText: typedText } = splitDraft(pendingMessageText);
     this.typedText.set(typedText);
@@ -258,23 +275,6 @@ export class ChatFooterComponent {
     const isPreparedAnswer = !!splitDraft(markup).preparedMessage;
     const parts = isPreparedAnswer ? [markup, typedText] : [typedText, markup];
     return parts.filter(Boolean).join(' ');
-  }
-
-  /** Shows the tip about polls beside the button that opens them. */
-  private async showPollsPrompt(): Promise<void> {
-    this.polls.toShowPrompt.set(false);
-    const button = this.attachButton().nativeElement;
-    const popover = await this.popovers.create({
-      component: PollsPromptComponent,
-      cssClass: 'pollsPrompt',
-      event: { target: button } as unknown as Event,
-      reference: 'trigger',
-      side: 'top',
-    });
-    button.classList.add('highlight');
-    await popover.present();
-    await popover.onDidDismiss();
-    button.classList.remove('highlight');
   }
 
   private attachClubDocument(document: FolderFile | 'explain'): void {

@@ -398,6 +398,65 @@ export class ChatMessageComponent {
     }
   }
 
+  private availableOptions(): MessageOption[] {
+    const { poll } = this.message();
+    const isOwn = this.fromCurrentUser();
+    const isSent = this.isSent();
+    const canDelete = isSent && this.isInChat() && (isOwn || this.canModerate());
+    const options: { option: MessageOption; isAvailable: boolean }[] = [
+      { option: 'testBot', isAvailable: this.isSupport() && isSent && this.isWithSupport() },
+      { option: 'pollDetails', isAvailable: !!poll },
+      { option: 'quote', isAvailable: isSent && this.canAnswer() },
+      { option: 'copy', isAvailable: this.hasText() },
+      { option: 'markUnread', isAvailable: isSent && !isOwn },
+      { option: 'forward', isAvailable: isSent && !poll },
+      { option: 'removeUnsent', isAvailable: !isSent && this.sendFailed() },
+      { option: 'info', isAvailable: isSent && isOwn },
+      { option: 'delete', isAvailable: canDelete },
+    ];
+    return options.filter(({ isAvailable }) => isAvailable).map(({ option }) => option);
+  }
+
+  private async runOption(option: MessageOption): Promise<void> {
+    const message = this.message();
+    const actions: Record<MessageOption, () => unknown> = {
+      testBot: () => this.goBot.emit(),
+      pollDetails: () => this.openPollDetails(),
+      quote: () => this.quoteMe.emit(),
+      copy: () => this.copyText(),
+      markUnread: () => this.chats.markUnread(message.conversationId),
+      forward: () => this.forwardMessage(),
+      removeUnsent: () => this.attaching.removeUnsent(message),
+      info: () => this.openMessageDetail(),
+      delete: () => this.markDeleted.emit(message),
+    };
+    const runAction = actions[option];
+    await runAction();
+  }
+
+  private async openPollDetails(): Promise<void> {
+    const { poll } = this.message();
+    if (poll) {
+      await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() });
+    }
+  }
+
+  private async copyText(): Promise<void> {
+    const text = plainText(this.messageText());
+    await this.clipboard.write({ string: text }, text);
+  }
+
+  private async forwardMessage(): Promise<void> {
+    const inputs = { forwardMessage: this.message(), fromShare: true };
+    const style = { ...bottomSheet, backdropDismiss: false };
+    const result = await this.modals.open(forwardMessage, inputs, style);
+    const [firstRecipient, ...otherRecipients] = result?.messageRecipients ?? [];
+    const isOnlyRecipient = !otherRecipients.length;
+    if (firstRecipient && isChat(firstRecipient) && isOnlyRecipient) {
+      await this.chatOpener.openConversation(firstRecipient.conversationId);
+    }
+  }
+
   protected textClicked(event: Event): void {
     const link = (event.target as Element).closest('a.internalLink');
     if (!link) return;
@@ -483,69 +542,10 @@ export class ChatMessageComponent {
     }
   }
 
-  private availableOptions(): MessageOption[] {
-    const { poll } = this.message();
-    const isOwn = this.fromCurrentUser();
-    const isSent = this.isSent();
-    const canDelete = isSent && this.isInChat() && (isOwn || this.canModerate());
-    const options: { option: MessageOption; isAvailable: boolean }[] = [
-      { option: 'testBot', isAvailable: this.isSupport() && isSent && this.isWithSupport() },
-      { option: 'pollDetails', isAvailable: !!poll },
-      { option: 'quote', isAvailable: isSent && this.canAnswer() },
-      { option: 'copy', isAvailable: this.hasText() },
-      { option: 'markUnread', isAvailable: isSent && !isOwn },
-      { option: 'forward', isAvailable: isSent && !poll },
-      { option: 'removeUnsent', isAvailable: !isSent && this.sendFailed() },
-      { option: 'info', isAvailable: isSent && isOwn },
-      { option: 'delete', isAvailable: canDelete },
-    ];
-    return options.filter(({ isAvailable }) => isAvailable).map(({ option }) => option);
-  }
-
-  private async runOption(option: MessageOption): Promise<void> {
-    const message = this.message();
-    const actions: Record<MessageOption, () => unknown> = {
-      testBot: () => this.goBot.emit(),
-      pollDetails: () => this.openPollDetails(),
-      quote: () => this.quoteMe.emit(),
-      copy: () => this.copyText(),
-      markUnread: () => this.chats.markUnread(message.conversationId),
-      forward: () => this.forwardMessage(),
-      removeUnsent: () => this.attaching.removeUnsent(message),
-      info: () => this.openMessageDetail(),
-      delete: () => this.markDeleted.emit(message),
-    };
-    const runAction = actions[option];
-    await runAction();
-  }
-
-  private async openPollDetails(): Promise<void> {
-    const { poll } = this.message();
-    if (poll) {
-      await this.modals.open(pollDetails, { poll, usersMap: this.usersMap() });
-    }
-  }
-
-  private async copyText(): Promise<void> {
-    const text = plainText(this.messageText());
-    await this.clipboard.write({ string: text }, text);
-  }
-
   private async openMessageDetail(): Promise<void> {
     if (!this.fromCurrentUser()) return;
     const inputs = { message: this.message(), conversation: this.conversation() };
     await this.modals.open(messageInfo, inputs, sidePanel);
-  }
-
-  private async forwardMessage(): Promise<void> {
-    const inputs = { forwardMessage: this.message(), fromShare: true };
-    const style = { ...bottomSheet, backdropDismiss: false };
-    const result = await this.modals.open(forwardMessage, inputs, style);
-    const [firstRecipient, ...otherRecipients] = result?.messageRecipients ?? [];
-    const isOnlyRecipient = !otherRecipients.length;
-    if (firstRecipient && isChat(firstRecipient) && isOnlyRecipient) {
-      await this.chatOpener.openConversation(firstRecipient.conversationId);
-    }
   }
 
   private async openInternalLink(link: string): Promise<void> {

@@ -111,6 +111,101 @@ export class AttachmentSheetService {
     await menu.present();
   }
 
+  private createMenuButtons(options: AttachmentOptions): MenuButton[] {
+    return [
+      ...this.createFileButtons(options),
+      ...this.createContentButtons(options),
+      ...this.createSupportButtons(options),
+    ];
+  }
+
+  /** The buttons for files from the device or from a cloud drive. */
+  private createFileButtons(options: AttachmentOptions): MenuButton[] {
+    const { purpose, targetIds, fileInput } = options;
+    const buttons: MenuButton[] = [];
+    // The page for emails has its own button for files.
+    if (purpose !== 'Attach to Email') {
+      if (this.canTakePhoto()) {
+        buttons.push(menuButton('attach.takePhoto', 'camera', () => this.openCamera(targetIds)));
+      }
+      if (this.canUsePreparedAnswers(targetIds)) {
+        const openAnswers = () => this.loadBotStuff(options);
+        buttons.push(menuButton('attach.botResponses', 'help-buoy-outline', openAnswers));
+      }
+      const filesText = this.platform.isNative ? 'attach.device' : 'attach.folders';
+      buttons.push(menuButton(filesText, 'folder', () => fileInput.click()));
+    }
+    if (Environment.cloudDrive) {
+      buttons.push(menuButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds)));
+    }
+    return buttons;
+  }
+
+  private async attachFromCloudDrive(targetIds: TargetIds): Promise<void> {
+    const files = await this.modals.open(cloudDrive, {}, bottomSheet);
+    this.picker.fileSelected(targetIds, files ?? []);
+  }
+
+  /** The buttons for GIFs, polls and documents of the club. */
+  private createContentButtons(options: AttachmentOptions): MenuButton[] {
+    const { purpose, targetIds, unsentText = '', insertMarkup, onClubDocument } = options;
+    const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
+    const buttons: MenuButton[] = [];
+    if (isForOneChat && insertMarkup) {
+      const searchGif = () => this.openGiphySearch(unsentText, insertMarkup);
+      buttons.push(menuButton('attach.gif', 'search', searchGif));
+    }
+    if (isForOneChat) {
+      const createPoll = () => this.createPoll(targetIds.currentChatId, options.onPollPosted);
+      buttons.push(menuButton('createPoll.title', 'list', createPoll));
+    }
+    if (onClubDocument) {
+      const chooseDocument = () => this.attachClubDocument(options.currentClub, onClubDocument);
+      buttons.push(menuButton('attach.clubDocuments', 'folder', chooseDocument));
+    }
+    return buttons;
+  }
+
+  private async attachClubDocument(
+    club: ClubRecord,
+    onClubDocument: (document: FolderFile | 'explain') => void,
+  ): Promise<void> {
+    const customise = club.clientSettings?.['customise'] as { clubDocuments?: boolean } | undefined;
+    const hasClubDocuments = !!customise?.clubDocuments;
+    if (hasClubDocuments) {
+      await this.clubDocumentsPicker(onClubDocument);
+    } else {
+      onClubDocument('explain');
+    }
+  }
+
+  private createSupportButtons(options: AttachmentOptions): MenuButton[] {
+    if (!this.account.isSupportUser()) return [];
+
+    const { targetIds, unsentText = '', insertMarkup } = options;
+    const { currentChatId } = targetIds;
+    const buttons: MenuButton[] = [];
+    if (currentChatId) {
+      const showVersions = () => this.chats.conversationsUsersAppVersions(currentChatId);
+      buttons.push(menuButton('attach.versions', 'people', showVersions));
+    }
+    if (insertMarkup) {
+      const insertLink = () => this.sendBrivelLinks(unsentText, insertMarkup);
+      buttons.push(menuButton('attach.link.title', 'link', insertLink));
+    }
+    return buttons;
+  }
+
+  private canTakePhoto(): boolean {
+    return isTouchDevice() && this.platform.name !== 'ios';
+  }
+
+  /** Support staff can use the assistant's answers on a computer, in the clubs for the support. */
+  private canUsePreparedAnswers({ currentClubName = '' }: TargetIds): boolean {
+    const isSupportClub = ['support', 'brivel'].includes(currentClubName);
+    return this.account.isSupportUser() && isSupportClub && !isTouchDevice();
+  }
+
   /** Takes a photo. Android may close the app while the camera is open, so the chat's id is stored first. */
   async openCamera(targetIds: TargetIds): Promise<void> {
     await this.storage.set(PHOTO_CHAT_KEY, JSON.stringify(targetIds)).catch(() => undefined);
@@ -136,6 +231,21 @@ export class AttachmentSheetService {
    */
   restorePhotos(): void {
     this.camera.restoredPhotos.subscribe((photos) => void this.addRestoredPhotos(photos));
+  }
+
+  private async addRestoredPhotos(photos: File[]): Promise<void> {
+    const storedIds = await this.storage.get(PHOTO_CHAT_KEY);
+    await this.storage.remove(PHOTO_CHAT_KEY);
+    if (!storedIds || !photos.length) return;
+
+    const ids = JSON.parse(storedIds) as TargetIds;
+    const { currentChatId = BROADCAST_CHAT_ID } = ids;
+    // An unsent broadcast or email is lost when the app closes, so there is nothing to add the photo to.
+    const wasForLostBroadcast = currentChatId === BROADCAST_CHAT_ID;
+    if (wasForLostBroadcast) return;
+
+    this.picker.fileSelected(ids, photos);
+    await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
   }
 
   async clubDocumentsPicker(onDocument: (document: FolderFile) => void): Promise<void> {
@@ -286,116 +396,6 @@ export class AttachmentSheetService {
     const inputs = { editIntentId, blockData: { isBlockEdit: true, blockData: answerToEdit } };
     const { faqChatbot } = await import('@app/website/website.screens');
     await this.modals.open(faqChatbot, inputs, sidePanel);
-  }
-
-  private async addRestoredPhotos(photos: File[]): Promise<void> {
-    const storedIds = await this.storage.get(PHOTO_CHAT_KEY);
-    await this.storage.remove(PHOTO_CHAT_KEY);
-    if (!storedIds || !photos.length) return;
-
-    const ids = JSON.parse(storedIds) as TargetIds;
-    const { currentChatId = BROADCAST_CHAT_ID } = ids;
-    // An unsent broadcast or email is lost when the app closes, so there is nothing to add the photo to.
-    const wasForLostBroadcast = currentChatId === BROADCAST_CHAT_ID;
-    if (wasForLostBroadcast) return;
-
-    this.picker.fileSelected(ids, photos);
-    await this.router.navigateByUrl(`/app/chats/open/${currentChatId}`);
-  }
-
-  private createMenuButtons(options: AttachmentOptions): MenuButton[] {
-    return [
-      ...this.createFileButtons(options),
-      ...this.createContentButtons(options),
-      ...this.createSupportButtons(options),
-    ];
-  }
-
-  /** The buttons for files from the device or from a cloud drive. */
-  private createFileButtons(options: AttachmentOptions): MenuButton[] {
-    const { purpose, targetIds, fileInput } = options;
-    const buttons: MenuButton[] = [];
-    // The page for emails has its own button for files.
-    if (purpose !== 'Attach to Email') {
-      if (this.canTakePhoto()) {
-        buttons.push(menuButton('attach.takePhoto', 'camera', () => this.openCamera(targetIds)));
-      }
-      if (this.canUsePreparedAnswers(targetIds)) {
-        const openAnswers = () => this.loadBotStuff(options);
-        buttons.push(menuButton('attach.botResponses', 'help-buoy-outline', openAnswers));
-      }
-      const filesText = this.platform.isNative ? 'attach.device' : 'attach.folders';
-      buttons.push(menuButton(filesText, 'folder', () => fileInput.click()));
-    }
-    if (Environment.cloudDrive) {
-      buttons.push(menuButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds)));
-    }
-    return buttons;
-  }
-
-  private canTakePhoto(): boolean {
-    return isTouchDevice() && this.platform.name !== 'ios';
-  }
-
-  /** Support staff can use the assistant's answers on a computer, in the clubs for the support. */
-  private canUsePreparedAnswers({ currentClubName = '' }: TargetIds): boolean {
-    const isSupportClub = ['support', 'brivel'].includes(currentClubName);
-    return this.account.isSupportUser() && isSupportClub && !isTouchDevice();
-  }
-
-  /** The buttons for GIFs, polls and documents of the club. */
-  private createContentButtons(options: AttachmentOptions): MenuButton[] {
-    const { purpose, targetIds, unsentText = '', insertMarkup, onClubDocument } = options;
-    const isForOneChat = purpose === 'Upload to Chat' && !options.broadcast;
-    const buttons: MenuButton[] = [];
-    if (isForOneChat && insertMarkup) {
-      const searchGif = () => this.openGiphySearch(unsentText, insertMarkup);
-      buttons.push(menuButton('attach.gif', 'search', searchGif));
-    }
-    if (isForOneChat) {
-      const createPoll = () => this.createPoll(targetIds.currentChatId, options.onPollPosted);
-      buttons.push(menuButton('createPoll.title', 'list', createPoll));
-    }
-    if (onClubDocument) {
-      const chooseDocument = () => this.attachClubDocument(options.currentClub, onClubDocument);
-      buttons.push(menuButton('attach.clubDocuments', 'folder', chooseDocument));
-    }
-    return buttons;
-  }
-
-  private createSupportButtons(options: AttachmentOptions): MenuButton[] {
-    if (!this.account.isSupportUser()) return [];
-
-    const { targetIds, unsentText = '', insertMarkup } = options;
-    const { currentChatId } = targetIds;
-    const buttons: MenuButton[] = [];
-    if (currentChatId) {
-      const showVersions = () => this.chats.conversationsUsersAppVersions(currentChatId);
-      buttons.push(menuButton('attach.versions', 'people', showVersions));
-    }
-    if (insertMarkup) {
-      const insertLink = () => this.sendBrivelLinks(unsentText, insertMarkup);
-      buttons.push(menuButton('attach.link.title', 'link', insertLink));
-    }
-    return buttons;
-  }
-
-  private async attachFromCloudDrive(targetIds: TargetIds): Promise<void> {
-    const files = await this.modals.open(cloudDrive, {}, bottomSheet);
-    this.picker.fileSelected(targetIds, files ?? []);
-  }
-
-  private async attachClubDocument(
-    club: ClubRecord,
-    onClubDocument: (document: FolderFile | 'explain') => void,
-  ): Promise<void> {
-    const customise = club.clientSettings?.['customise'] as { clubDocuments?: boolean } | undefined;
-    const hasClubDocuments = !!customise?.clubDocuments;
-    if (hasClubDocuments) {
-      await this.clubDocumentsPicker(onClubDocument);
-    } else {
-      onClubDocument('explain');
-    }
   }
 }
 

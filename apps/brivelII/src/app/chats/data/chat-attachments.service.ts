@@ -124,6 +124,12 @@ export class ChatAttachmentsService {
     }
   }
 
+  /** Waits until no other tab is sending this message. Returns true if it is still unsent then. */
+  private async waitForOtherTabs(message: ConversationMessage): Promise<boolean> {
+    if (!navigator.locks) return true;
+    return navigator.locks.request(lockName(message), async () => this.isStillUnsent(message));
+  }
+
   /** Deletes a message that was never sent, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
     await this.chats.removeUnsent(message);
@@ -252,12 +258,6 @@ export class ChatAttachmentsService {
         await send();
       }
     });
-  }
-
-  /** Waits until no other tab is sending this message. Returns true if it is still unsent then. */
-  private async waitForOtherTabs(message: ConversationMessage): Promise<boolean> {
-    if (!navigator.locks) return true;
-    return navigator.locks.request(lockName(message), async () => this.isStillUnsent(message));
   }
 
   private isStillUnsent(message: ConversationMessage): boolean {

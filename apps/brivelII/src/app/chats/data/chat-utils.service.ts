@@ -147,6 +147,10 @@ export class ChatUtilsService {
     }
   }
 
+  private async explainEventChats(): Promise<void> {
+    void this.alerts.showMessage('chatView.eventChatHeading', 'chatView.eventChatMessage');
+  }
+
   async newChatForContactLabel(contactLabel: ContactLabel): Promise<ConversationInput | undefined> {
     const modalStyle = this.resolution.isMobileResolution ? {} : bottomSheet;
     return this.modals.open(newGroupChat, { contactLabel }, modalStyle);
@@ -246,10 +250,6 @@ export class ChatUtilsService {
     }
     const inputs = { sendType: 'broadcast', showChoice: false, isModal: true, savedList } as const;
     void this.modals.open(broadcastComposer, inputs, { id: 'push-notifications' });
-  }
-
-  private async explainEventChats(): Promise<void> {
-    void this.alerts.showMessage('chatView.eventChatHeading', 'chatView.eventChatMessage');
   }
 
   /** Administrators, the support, and managers of a team or group may write to many people at once. */

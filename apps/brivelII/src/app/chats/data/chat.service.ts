@@ -96,6 +96,61 @@ export class ChatService extends Sending {
     return this.findChatWith(userAccountId) ?? this.processCreateFindSingle(userAccountId);
   }
 
+  /** Finds the existing chat with one member or with the support. */
+  private findChatWith(userAccountId: number): Conversation | undefined {
+    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
+    return this.stored.list.find(
+      (chat) => chat.addressBookId === addressBookId && this.isIndividualChatWith(userAccountId, chat),
+    );
+  }
+
+  /** Starts a chat with a member or with the support. The lists already show it while the server creates it. */
+  private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
+    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
+    const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
+    if (!contact) {
+      void this.toasts.presentToast('chatView.noSuchMember');
+      return undefined;
+    }
+    return this.startIndividualChat(contact, isSupport);
+  }
+
+  private startIndividualChat(contact: Contact, isSupport: boolean): Promise<Conversation | undefined> {
+    // The support isn't in this list, because the server adds it to the chat. In the support's own club, the signed-in
+    // person writes as the support.
+    const userAccountIds: number[] = [];
+    const isWritingAsSupport = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
+    if (!isWritingAsSupport) {
+      userAccountIds.push(this.account.getCurrentUser().userAccountId);
+    }
+    if (!isSupport) {
+      userAccountIds.push(contact.userAccountId);
+    }
+    const options: Partial<NewConversation> = {
+      title: fullName(contact),
+      image: contact.portraitSource,
+      userAccountIds,
+    };
+    if (isSupport) {
+      options.club = SUPPORT_CLUB;
+    }
+    return this.createConversation(options);
+  }
+
+  private isIndividualChatWith(userAccountId: number, chat: Conversation): boolean {
+    const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
+    const isCreated = chat.conversationId > 0;
+    // Somebody who has left the club and come back is no longer in some of their old chats. The server adds them again
+    // when it is asked for the chat.
+    const { userConversationData: ownEntry } = chat;
+    const hasLeft = !!ownEntry && !isInConversation(ownEntry);
+    if (!isIndividualChat || !isCreated || hasLeft) return false;
+
+    const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
+    return partner?.userAccountId === userAccountId && isInConversation(partner);
+  }
+
   /** Finds or creates a chat. Returns undefined if this fails; the person has then seen the error. */
   async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
     if ('eventFixtureId' in input) return this.findOrCreateMatchChat(input);
@@ -222,6 +277,16 @@ export class ChatService extends Sending {
       }),
       distinctUntilChanged(hasSameEntries),
     );
+  }
+
+  private findContact(userAccountId: number, currentUser: CurrentUser): Contact | CurrentUser | undefined {
+    if (userAccountId === currentUser.userAccountId) return currentUser;
+    if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
+
+    if (this.account.isSupportUser()) {
+      void this.addressBook.getMissingSupportContact(userAccountId);
+    }
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   /** Archives or restores a conversation. By default it switches between the two. */
@@ -423,61 +488,6 @@ export class ChatService extends Sending {
     }
   }
 
-  /** Finds the existing chat with one member or with the support. */
-  private findChatWith(userAccountId: number): Conversation | undefined {
-    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
-    const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
-    return this.stored.list.find(
-      (chat) => chat.addressBookId === addressBookId && this.isIndividualChatWith(userAccountId, chat),
-    );
-  }
-
-  private isIndividualChatWith(userAccountId: number, chat: Conversation): boolean {
-    const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
-    const isCreated = chat.conversationId > 0;
-    // Somebody who has left the club and come back is no longer in some of their old chats. The server adds them again
-    // when it is asked for the chat.
-    const { userConversationData: ownEntry } = chat;
-    const hasLeft = !!ownEntry && !isInConversation(ownEntry);
-    if (!isIndividualChat || !isCreated || hasLeft) return false;
-
-    const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
-    return partner?.userAccountId === userAccountId && isInConversation(partner);
-  }
-
-  /** Starts a chat with a member or with the support. The lists already show it while the server creates it. */
-  private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
-    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
-    const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
-    if (!contact) {
-      void this.toasts.presentToast('chatView.noSuchMember');
-      return undefined;
-    }
-    return this.startIndividualChat(contact, isSupport);
-  }
-
-  private startIndividualChat(contact: Contact, isSupport: boolean): Promise<Conversation | undefined> {
-    // The support isn't in this list, because the server adds it to the chat. In the support's own club, the signed-in
-    // person writes as the support.
-    const userAccountIds: number[] = [];
-    const isWritingAsSupport = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    if (!isWritingAsSupport) {
-      userAccountIds.push(this.account.getCurrentUser().userAccountId);
-    }
-    if (!isSupport) {
-      userAccountIds.push(contact.userAccountId);
-    }
-    const options: Partial<NewConversation> = {
-      title: fullName(contact),
-      image: contact.portraitSource,
-      userAccountIds,
-    };
-    if (isSupport) {
-      options.club = SUPPORT_CLUB;
-    }
-    return this.createConversation(options);
-  }
-
   /**
    * Creates a conversation on the server. For a new group, it also sends the first status message and uploads the
    * picture.
@@ -544,6 +554,30 @@ export class ChatService extends Sending {
       await this.finishNewGroup(storedChat, request, imageData);
     }
     return this.stored.get(conversationId);
+  }
+
+  /**
+   * Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead, and if an
+   * adult would be alone with a child, a group with another adult. Returns the group if the person creates it.
+   */
+  private async handleCreateError(
+    error: unknown,
+    { description, userAccountIds }: NewConversation,
+  ): Promise<Conversation | undefined> {
+    if (!(error instanceof RequestError)) throw error;
+    if (needsOtherAdult(error)) return this.offerGroup(error.message, userAccountIds);
+
+    const refusal = error.data as { message?: string } | undefined;
+    const hasTooManyMembers = refusal?.message?.includes('256 users');
+    if (hasTooManyMembers) {
+      await this.offerBroadcast();
+      return undefined;
+    }
+    const isPersonWaiting = description !== DEFAULT_TEAM_CHAT_DESCRIPTION;
+    if (isPersonWaiting && error.reason !== 'signedOut') {
+      void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
+    }
+    return undefined;
   }
 
   private recordNewChat({ contactLabelIds, checkExisting }: NewConversation): void {
@@ -620,30 +654,6 @@ export class ChatService extends Sending {
     }
   }
 
-  /**
-   * Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead, and if an
-   * adult would be alone with a child, a group with another adult. Returns the group if the person creates it.
-   */
-  private async handleCreateError(
-    error: unknown,
-    { description, userAccountIds }: NewConversation,
-  ): Promise<Conversation | undefined> {
-    if (!(error instanceof RequestError)) throw error;
-    if (needsOtherAdult(error)) return this.offerGroup(error.message, userAccountIds);
-
-    const refusal = error.data as { message?: string } | undefined;
-    const hasTooManyMembers = refusal?.message?.includes('256 users');
-    if (hasTooManyMembers) {
-      await this.offerBroadcast();
-      return undefined;
-    }
-    const isPersonWaiting = description !== DEFAULT_TEAM_CHAT_DESCRIPTION;
-    if (isPersonWaiting && error.reason !== 'signedOut') {
-      void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
-    }
-    return undefined;
-  }
-
   private async offerGroup(explanation: string, userAccountIds: number[]): Promise<Conversation | undefined> {
     const wantsGroup = await this.alerts.confirm(
       'chatView.needsOtherAdult.header',
@@ -666,16 +676,6 @@ export class ChatService extends Sending {
     if (wantsBroadcast) {
       await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
     }
-  }
-
-  private findContact(userAccountId: number, currentUser: CurrentUser): Contact | CurrentUser | undefined {
-    if (userAccountId === currentUser.userAccountId) return currentUser;
-    if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
-
-    if (this.account.isSupportUser()) {
-      void this.addressBook.getMissingSupportContact(userAccountId);
-    }
-    return this.addressBook.getContactSync(userAccountId);
   }
 
   /** Adds members to a conversation, or replaces those that are already there. */

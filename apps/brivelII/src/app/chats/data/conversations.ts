@@ -440,6 +440,28 @@ export abstract class Conversations {
     });
   }
 
+  private async loadStoredChats(): Promise<void> {
+    await this.store.whenReady(StoreCollection.CONVERSATIONS);
+    this.storedChatsLoading ??= this.readStoredChats();
+    await this.storedChatsLoading;
+    await this.wsSyncConversations();
+  }
+
+  private async readStoredChats(): Promise<void> {
+    await this.stored.load();
+    // The app was closed before the server had created this chat, so it has no messages.
+    const hasUnfinishedChat = !!this.stored.get(NEW_CONVERSATION_ID);
+    if (hasUnfinishedChat) {
+      await this.stored.remove([NEW_CONVERSATION_ID]);
+    }
+    if (this.stored.list.length >= MIN_CHATS_FOR_LIST) {
+      this.isListReady.next(true);
+    }
+    await this.removeIdleChats();
+    this.areStoredChatsLoaded.next(true);
+    this.sendUnsentMessages(this.stored.list.flatMap(({ messages }) => messages));
+  }
+
   /**
    * Loads the chats again when the person blocks or unblocks somebody, because the server then sends them other chats.
    */
@@ -539,28 +561,6 @@ export abstract class Conversations {
     if (openChatId) {
       await this.loadMissedMessages(openChatId);
     }
-  }
-
-  private async loadStoredChats(): Promise<void> {
-    await this.store.whenReady(StoreCollection.CONVERSATIONS);
-    this.storedChatsLoading ??= this.readStoredChats();
-    await this.storedChatsLoading;
-    await this.wsSyncConversations();
-  }
-
-  private async readStoredChats(): Promise<void> {
-    await this.stored.load();
-    // The app was closed before the server had created this chat, so it has no messages.
-    const hasUnfinishedChat = !!this.stored.get(NEW_CONVERSATION_ID);
-    if (hasUnfinishedChat) {
-      await this.stored.remove([NEW_CONVERSATION_ID]);
-    }
-    if (this.stored.list.length >= MIN_CHATS_FOR_LIST) {
-      this.isListReady.next(true);
-    }
-    await this.removeIdleChats();
-    this.areStoredChatsLoaded.next(true);
-    this.sendUnsentMessages(this.stored.list.flatMap(({ messages }) => messages));
   }
 
   /**

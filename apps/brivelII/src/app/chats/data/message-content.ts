@@ -77,6 +77,20 @@ export abstract class MessageContent extends Conversations {
     ]);
   }
 
+  /** Compares all quotes in a conversation with the messages on the device, which may have been deleted since then. */
+  private async refreshQuotes(conversation: Conversation): Promise<void> {
+    const { conversationId, messages, pendingQuotedMessage } = conversation;
+    const quotedMessages = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
+    const quotedIds = new Set(quotedMessages.flatMap((message) => message?.conversationMessageId ?? []));
+    const storedMessages = await Promise.all(
+      [...quotedIds].map((id) => this.stored.findMessage(conversationId, id)),
+    );
+    const currentMessages = storedMessages.filter((message) => message !== undefined);
+    if (currentMessages.length) {
+      await this.updateQuotes(conversationId, currentMessages);
+    }
+  }
+
   async getCustomPracticeJson(customPracticeId: number): Promise<{ sketch?: SketchData }> {
     return this.emptyIfRequestFails(this.socket.request('getCustomPracticeJson', { customPracticeId }));
   }
@@ -212,6 +226,14 @@ export abstract class MessageContent extends Conversations {
     return this.getMessageAttachments(messageWithPoll);
   }
 
+  private async findOrLoadMessage(
+    conversation: Conversation,
+    messageId: number,
+  ): Promise<ConversationMessage | undefined> {
+    const storedMessage = await this.stored.findMessage(conversation.conversationId, messageId);
+    return storedMessage ?? this.wsGetMessage(conversation, messageId);
+  }
+
   /** Updates quotes when the quoted message is deleted, so that its text disappears from the answers, too. */
   protected async updateQuotes(
     conversationId: number,
@@ -232,20 +254,6 @@ export abstract class MessageContent extends Conversations {
       const pendingQuotedMessage = findChangedVersion(chat.pendingQuotedMessage);
       return pendingQuotedMessage && { ...chat, pendingQuotedMessage };
     });
-  }
-
-  /** Compares all quotes in a conversation with the messages on the device, which may have been deleted since then. */
-  private async refreshQuotes(conversation: Conversation): Promise<void> {
-    const { conversationId, messages, pendingQuotedMessage } = conversation;
-    const quotedMessages = [pendingQuotedMessage, ...messages.map(({ quotedMessage }) => quotedMessage)];
-    const quotedIds = new Set(quotedMessages.flatMap((message) => message?.conversationMessageId ?? []));
-    const storedMessages = await Promise.all(
-      [...quotedIds].map((id) => this.stored.findMessage(conversationId, id)),
-    );
-    const currentMessages = storedMessages.filter((message) => message !== undefined);
-    if (currentMessages.length) {
-      await this.updateQuotes(conversationId, currentMessages);
-    }
   }
 
   /**
@@ -432,14 +440,6 @@ export abstract class MessageContent extends Conversations {
     const request = { customPracticeId: contentId, objectData };
     const { sketch } = await this.socket.request('getCustomPracticeJson', request, options);
     return { sketchData: sketch };
-  }
-
-  private async findOrLoadMessage(
-    conversation: Conversation,
-    messageId: number,
-  ): Promise<ConversationMessage | undefined> {
-    const storedMessage = await this.stored.findMessage(conversation.conversationId, messageId);
-    return storedMessage ?? this.wsGetMessage(conversation, messageId);
   }
 
   private async emptyIfRequestFails<T extends object>(request: Promise<T>): Promise<Partial<T>> {

@@ -136,6 +136,17 @@ export abstract class Messages extends MessageContent {
     }
   }
 
+  /**
+   * The time of the oldest message on the device. Undefined if there is only the latest one, which comes with the list
+   * of chats.
+   */
+  private async oldestStoredTimestamp(conversationId: number): Promise<number | undefined> {
+    const conversation = await this.stored.loadNewestMessages(conversationId);
+    const sentMessages = conversation?.messages.filter(isSent) ?? [];
+    const hasOnlyLatestMessage = sentMessages.length <= 1;
+    return hasOnlyLatestMessage ? undefined : sentMessages[0]?.sentTimestamp;
+  }
+
   /** Loads the messages after the one with this id, or after the newest on this device. */
   async wsSyncMessages(
     conversationId: number,
@@ -218,6 +229,17 @@ export abstract class Messages extends MessageContent {
     this.mergeMessagesDebounce();
   }
 
+  private mergeMessagesDebounce(): void {
+    clearTimeout(this.mergeTimer);
+    this.mergeTimer = setTimeout(() => {
+      const messagesByConversation = [...this.gotMissingMessages];
+      this.gotMissingMessages.clear();
+      for (const [conversationId, messages] of messagesByConversation) {
+        this.runInBackground(this.getMergeConversationMessages(conversationId, messages));
+      }
+    }, MERGE_DELAY_MS);
+  }
+
   /** Loads the current conversation from the server. Returns false if this fails. */
   async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
     try {
@@ -256,17 +278,6 @@ export abstract class Messages extends MessageContent {
     this.reportDelivered(merged);
     this.runInBackground(this.loadMissingContent(merged));
     return merged;
-  }
-
-  /**
-   * The time of the oldest message on the device. Undefined if there is only the latest one, which comes with the list
-   * of chats.
-   */
-  private async oldestStoredTimestamp(conversationId: number): Promise<number | undefined> {
-    const conversation = await this.stored.loadNewestMessages(conversationId);
-    const sentMessages = conversation?.messages.filter(isSent) ?? [];
-    const hasOnlyLatestMessage = sentMessages.length <= 1;
-    return hasOnlyLatestMessage ? undefined : sentMessages[0]?.sentTimestamp;
   }
 
   /** Loads the messages after a certain one, or all changes since `syncTimestamp`. */
@@ -365,17 +376,6 @@ export abstract class Messages extends MessageContent {
       }
       return undefined;
     }
-  }
-
-  private mergeMessagesDebounce(): void {
-    clearTimeout(this.mergeTimer);
-    this.mergeTimer = setTimeout(() => {
-      const messagesByConversation = [...this.gotMissingMessages];
-      this.gotMissingMessages.clear();
-      for (const [conversationId, messages] of messagesByConversation) {
-        this.runInBackground(this.getMergeConversationMessages(conversationId, messages));
-      }
-    }, MERGE_DELAY_MS);
   }
 }
 

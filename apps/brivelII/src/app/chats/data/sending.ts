@@ -264,6 +264,17 @@ export abstract class Sending extends Messages {
     return sentMessage;
   }
 
+  private async showSentConfirmation(): Promise<void> {
+    const timeoutMs = 10_000;
+    await this.loader.withLoader(() => wait(SENT_CONFIRMATION_MS), timeoutMs, {
+      offline: true,
+      spinner: null,
+      translucent: true,
+      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
+    });
+    this.broadcastSubject.next(true);
+  }
+
   /** Adds an unsent message to its conversation, and stores it on the device. */
   private addUnsentMessage(message: ConversationMessage, { conversationId }: Conversation): void {
     const unsentMessage = { ...message, pendingAttachments: [], sendFailed: undefined };
@@ -712,17 +723,6 @@ export abstract class Sending extends Messages {
     if (chat) {
       this.runInBackground(this.loadMissingContent(chat));
     }
-  }
-
-  private async showSentConfirmation(): Promise<void> {
-    const timeoutMs = 10_000;
-    await this.loader.withLoader(() => wait(SENT_CONFIRMATION_MS), timeoutMs, {
-      offline: true,
-      spinner: null,
-      translucent: true,
-      message: markup`<ion-icon name="paper-plane"></ion-icon>`,
-    });
-    this.broadcastSubject.next(true);
   }
 
   /** A message as a single line of text, for the list of chats and for toasts. */

@@ -102,6 +102,81 @@ export class SupportAssistantService {
     }
   }
 
+  private isSupportInChat(): boolean {
+    const participants = this.conversation?.conversationUsers ?? [];
+    return participants.some((user) => user.userAccountId === this.supportId && isInConversation(user));
+  }
+
+  /** The assistant answers members, but not the support staff. */
+  private isActivateBot(): boolean {
+    const isSupportAccount = this.account.getCurrentUser().userAccountId === this.supportId;
+    return !isSupportAccount && !this.account.isSupportUser();
+  }
+
+  private doUseBot(): void {
+    this.bot.set({
+      attempt: 0,
+      requiredConfidence: REQUIRED_CONFIDENCE,
+      sendToBot: true,
+      supportDravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
+    });
+    this.subscriptions = new Subscription();
+    this.subscriptions.add(
+      this.botService.getBotDefaulted().subscribe((finding) => void this.handleUnansweredQuestion(finding)),
+    );
+    this.subscriptions.add(this.botService.getBotAnswered().subscribe(() => this.handleAnswer()));
+  }
+
+  private async handleUnansweredQuestion({ userAccountId, queryResult }: BotFinding): Promise<void> {
+    if (this.isStaffClub) {
+      this.showAssistantResult(queryResult);
+    }
+    const bot = this.bot();
+    const unansweredQuestions = (bot?.attempt ?? 0) + 1;
+    const isBotStillAnswering = !!userAccountId && !!bot;
+    if (isBotStillAnswering) {
+      this.bot.set({ ...bot, attempt: unansweredQuestions });
+    }
+    await wait(NOTICE_DELAY_MS);
+    this.botThinking.set(false);
+    if (!isBotStillAnswering) return;
+
+    this.maxedOutBot = unansweredQuestions >= MAX_UNANSWERED_QUESTIONS;
+    if (this.maxedOutBot) {
+      this.botUnsubscribe();
+    }
+    await this.showBotDefaulted();
+  }
+
+  /** In the club of Brivel's own staff, this shows what the assistant has found but not sent. */
+  private showAssistantResult(result: BotFinding['queryResult']): void {
+    if (result) {
+      const { intentDetectionConfidence, intent } = result;
+      const header = `Bot found ~${intentDetectionConfidence} but not shown`;
+      void this.alerts.showMessage(header, intent.displayName);
+    } else {
+      void this.alerts.showMessage('No match - from bot', 'Only seeing this in brivel club');
+    }
+  }
+
+  /** When the assistant has no answer, this shows when the support staff will answer, unless they have just done so. */
+  private async showBotDefaulted(): Promise<void> {
+    if (this.isLastMessageSupport()) return;
+
+    const hoursKey = this.areSupportStaffWorking()
+      ? 'chatView.bot.isWorkHours'
+      : 'chatView.bot.isNotWorkHours';
+    const hours = this.language.text(hoursKey);
+    const lastActive = await this.describeSupportActivity();
+    await this.showNotice(`${hours} ${lastActive}`);
+  }
+
+  private handleAnswer(): void {
+    this.bot.update((bot) => bot && { ...bot, attempt: 0 });
+    this.botThinking.set(false);
+    this.showSupportMessage.set(false);
+  }
+
   /**
    * Shows that the assistant is thinking, after the person has sent a message. If the assistant isn't active, shows how
    * soon the support staff will answer.
@@ -115,6 +190,21 @@ export class SupportAssistantService {
     this.botThinking.set(true);
     clearTimeout(this.thinkingTimer);
     this.thinkingTimer = setTimeout(() => this.botThinking.set(false), THINKING_TIMEOUT_MS);
+  }
+
+  /** When the person writes to the support staff without the assistant, this shows how soon they will answer. */
+  private async showReplyTime(): Promise<void> {
+    const participants = this.conversation?.conversationUsers ?? [];
+    const isSupportHere = participants.some(({ userAccountId }) => userAccountId === this.supportId);
+    const isStaff = this.account.isSupportUser() || this.clubs.getCurrentClub().club === SUPPORT_CLUB;
+    if (!isSupportHere || isStaff) return;
+
+    const replyKey = this.areSupportStaffWorking()
+      ? 'chatView.supportQuickReply'
+      : 'chatView.supportLongReply';
+    const replyTime = this.language.text(replyKey);
+    const lastActive = await this.describeSupportActivity();
+    await this.showNotice(`${lastActive} ${replyTime}`);
   }
 
   /** For support staff: selects the club of the member who asks, so that the administration page shows it. */
@@ -227,101 +317,11 @@ export class SupportAssistantService {
     return !!Environment.staffClub && this.clubs.getCurrentClub().club === Environment.staffClub;
   }
 
-  private isSupportInChat(): boolean {
-    const participants = this.conversation?.conversationUsers ?? [];
-    return participants.some((user) => user.userAccountId === this.supportId && isInConversation(user));
-  }
-
-  /** The assistant answers members, but not the support staff. */
-  private isActivateBot(): boolean {
-    const isSupportAccount = this.account.getCurrentUser().userAccountId === this.supportId;
-    return !isSupportAccount && !this.account.isSupportUser();
-  }
-
-  private doUseBot(): void {
-    this.bot.set({
-      attempt: 0,
-      requiredConfidence: REQUIRED_CONFIDENCE,
-      sendToBot: true,
-      supportDravoVoucherId: this.clubs.getCurrentClub().dravoVoucherId,
-    });
-    this.subscriptions = new Subscription();
-    this.subscriptions.add(
-      this.botService.getBotDefaulted().subscribe((finding) => void this.handleUnansweredQuestion(finding)),
-    );
-    this.subscriptions.add(this.botService.getBotAnswered().subscribe(() => this.handleAnswer()));
-  }
-
-  private handleAnswer(): void {
-    this.bot.update((bot) => bot && { ...bot, attempt: 0 });
-    this.botThinking.set(false);
-    this.showSupportMessage.set(false);
-  }
-
   private botUnsubscribe(): void {
     clearTimeout(this.thinkingTimer);
     this.subscriptions?.unsubscribe();
     this.subscriptions = undefined;
     this.bot.set(undefined);
-  }
-
-  private async handleUnansweredQuestion({ userAccountId, queryResult }: BotFinding): Promise<void> {
-    if (this.isStaffClub) {
-      this.showAssistantResult(queryResult);
-    }
-    const bot = this.bot();
-    const unansweredQuestions = (bot?.attempt ?? 0) + 1;
-    const isBotStillAnswering = !!userAccountId && !!bot;
-    if (isBotStillAnswering) {
-      this.bot.set({ ...bot, attempt: unansweredQuestions });
-    }
-    await wait(NOTICE_DELAY_MS);
-    this.botThinking.set(false);
-    if (!isBotStillAnswering) return;
-
-    this.maxedOutBot = unansweredQuestions >= MAX_UNANSWERED_QUESTIONS;
-    if (this.maxedOutBot) {
-      this.botUnsubscribe();
-    }
-    await this.showBotDefaulted();
-  }
-
-  /** In the club of Brivel's own staff, this shows what the assistant has found but not sent. */
-  private showAssistantResult(result: BotFinding['queryResult']): void {
-    if (result) {
-      const { intentDetectionConfidence, intent } = result;
-      const header = `Bot found ~${intentDetectionConfidence} but not shown`;
-      void this.alerts.showMessage(header, intent.displayName);
-    } else {
-      void this.alerts.showMessage('No match - from bot', 'Only seeing this in brivel club');
-    }
-  }
-
-  /** When the assistant has no answer, this shows when the support staff will answer, unless they have just done so. */
-  private async showBotDefaulted(): Promise<void> {
-    if (this.isLastMessageSupport()) return;
-
-    const hoursKey = this.areSupportStaffWorking()
-      ? 'chatView.bot.isWorkHours'
-      : 'chatView.bot.isNotWorkHours';
-    const hours = this.language.text(hoursKey);
-    const lastActive = await this.describeSupportActivity();
-    await this.showNotice(`${hours} ${lastActive}`);
-  }
-
-  /** When the person writes to the support staff without the assistant, this shows how soon they will answer. */
-  private async showReplyTime(): Promise<void> {
-    const participants = this.conversation?.conversationUsers ?? [];
-    const isSupportHere = participants.some(({ userAccountId }) => userAccountId === this.supportId);
-    const isStaff = this.account.isSupportUser() || this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    if (!isSupportHere || isStaff) return;
-
-    const replyKey = this.areSupportStaffWorking()
-      ? 'chatView.supportQuickReply'
-      : 'chatView.supportLongReply';
-    const replyTime = this.language.text(replyKey);
-    const lastActive = await this.describeSupportActivity();
-    await this.showNotice(`${lastActive} ${replyTime}`);
   }
 
   private async showNotice(text: string): Promise<void> {

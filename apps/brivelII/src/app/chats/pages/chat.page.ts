@@ -430,6 +430,13 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
+  private checkForEasterEgg(message: ConversationMessage): void {
+    const key = messageKey(message);
+    if (key === this.checkedMessageKey) return;
+    this.checkedMessageKey = key;
+    this.utils.checkEasterEgg(message);
+  }
+
   private loadOpenedChat(): void {
     effect(() => {
       const chatId = this.chatId();
@@ -437,6 +444,129 @@ export class ChatPage extends NoAlertBannerPage {
         untracked(() => void this.loadChat(chatId));
       }
     });
+  }
+
+  private async loadChat(chatId: number): Promise<void> {
+    if (this.isModal) {
+      this.chats.openChatIdSubject.next(chatId);
+    }
+    const storedChat = await this.chats.loadStoredConversationMessages(chatId);
+    if (!storedChat) return;
+
+    // If only the latest message is stored on the device, the page shows placeholders until more messages are loaded.
+    if (storedChat.messages.length > 1) {
+      this.showMessages(storedChat);
+    }
+    await this.loadNewMessages(storedChat);
+    // If the page was closed in the meantime, the messages don't count as read.
+    if (this.destroyRef.destroyed) return;
+
+    const { chat: updatedChat = storedChat } = await this.chats.getConversation(chatId);
+    this.showMessages(updatedChat);
+    this.areNewMessagesLoaded.set(true);
+    // Messages that were just loaded may appear in the list a moment later. Until then, the chat may still scroll to
+    // the first unread one.
+    setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
+    await this.switchToClubOfChat(updatedChat);
+    void this.chats.wsSyncConversations();
+    await this.chats.openedConversation(updatedChat);
+    void this.doActivityCheck(updatedChat);
+    if (this.isSupport()) {
+      void this.assistant.doSupportLoad();
+    }
+    if (this.route?.snapshot.queryParamMap.has('detail')) {
+      void this.openDetails();
+    }
+  }
+
+  /** Loads new messages. If this takes long or fails, the page shows the messages that are stored on the device. */
+  private async loadNewMessages(storedChat: Conversation): Promise<void> {
+    const showStoredMessages = () => {
+      this.showMessages(storedChat);
+      this.areNewMessagesLoaded.set(true);
+    };
+    const timeout = setTimeout(showStoredMessages, LOADING_TIMEOUT_MS);
+    try {
+      await this.chats.loadMissedMessages(storedChat.conversationId);
+      await this.loadMessagesUntilUnread(storedChat.conversationId);
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+    }
+    clearTimeout(timeout);
+  }
+
+  /** If another club is open, changes the app to the club of this chat. */
+  private async switchToClubOfChat({ addressBookId }: Conversation): Promise<void> {
+    const loadedClub = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
+    const currentClub = await firstValueFrom(race(loadedClub, timer(CLUB_TIMEOUT_MS)));
+    if (!currentClub || this.account.isSupportUser()) return;
+
+    const isOtherClub = addressBookId !== currentClub.addressBookId;
+    const isExcluded = addressBookId === Environment.excludedAddressBookId;
+    if (!isOtherClub || isExcluded) return;
+
+    this.hasChangedClub = true;
+    this.clubs.changeClub(addressBookId);
+  }
+
+  /** Shows for a moment below the title when the other person was last active, or who the members of the group are. */
+  private async doActivityCheck(chat: Conversation): Promise<void> {
+    const ownId = this.currentUser().userAccountId;
+    const otherMembers = chat.conversationUsers.filter(
+      (user) => isInConversation(user) && user.userAccountId !== ownId,
+    );
+    const [firstMember] = otherMembers;
+    if (!firstMember) return;
+
+    if (chat.conversationType === 'Standard') {
+      const lastActivity = await this.describeLastActivity(firstMember, chat);
+      await this.showActivityTexts(lastActivity ? [lastActivity] : []);
+      return;
+    }
+
+    const memberNames = this.listFirstNames(otherMembers);
+    // This text invites people to tap the title for the group's details. In a match's chat, the title opens the event.
+    const detailsHint = `>>> ${this.language.text('chatView.groupDetails')}`;
+    const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
+    await this.showActivityTexts(isMatchChat ? [memberNames] : [detailsHint, memberNames]);
+  }
+
+  private async describeLastActivity(member: ConversationUser, chat: Conversation): Promise<string> {
+    const [contact] = await this.addressBook.updateUserActivity([member.userAccountId]);
+    const lastActiveAt = contact?.lastActive ?? 0;
+    if (lastActiveAt > 0) {
+      return this.language.text('chatView.lastActive', { time: this.dates.toRelative(lastActiveAt) });
+    }
+    // The support's assistant always answers, so the page never says that the support isn't active.
+    const isWithSupport = chat.addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
+    return isWithSupport ? '' : this.language.text('chatView.notActive');
+  }
+
+  /** Shows each text for a moment below the title. */
+  private async showActivityTexts(texts: readonly string[]): Promise<void> {
+    for (const text of texts) {
+      this.activityText.set(text);
+      await wait(ACTIVITY_TEXT_MS);
+    }
+    this.activityText.set('');
+  }
+
+  /**
+   * Loads older messages until the first unread one is among them, because the server doesn't send all unread messages
+   * at once.
+   */
+  private async loadMessagesUntilUnread(chatId: number): Promise<void> {
+    for (let batch = 0; batch < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; batch++) {
+      const { chat } = await this.chats.getConversation(chatId);
+      const lastReadId = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
+      const oldestLoadedMessage = chat?.messages.find(isSent);
+      const nextOlderId = oldestLoadedMessage?.previousMessageId ?? 0;
+      const isNextOlderRead = nextOlderId <= lastReadId;
+      if (isNextOlderRead) return;
+
+      const hasLoadedMessages = await this.chats.wsPreviousMessages(chatId);
+      if (!hasLoadedMessages) return;
+    }
   }
 
   private closeWhenChatIsRemoved(): void {
@@ -462,11 +592,44 @@ export class ChatPage extends NoAlertBannerPage {
     });
   }
 
+  private maintainScrollPosition(): void {
+    const list = this.scroller()?.nativeElement;
+    if (!list || this.isNearToBottom()) return;
+
+    const listTop = list.getBoundingClientRect().top;
+    const messageElements = [...list.querySelectorAll('[data-message]')];
+    const firstVisible = messageElements.find((element) => element.getBoundingClientRect().bottom > listTop);
+    if (!firstVisible) return;
+
+    const topBefore = firstVisible.getBoundingClientRect().top;
+    this.runAfterRender(() => {
+      if (!firstVisible.isConnected) return;
+      const movedBy = firstVisible.getBoundingClientRect().top - topBefore;
+      if (Math.abs(movedBy) > 1) {
+        list.scrollTop += movedBy;
+      }
+    });
+  }
+
   private fillGapsBetweenMessages(): void {
     effect(() => {
       const messages = this.viewMessages();
       untracked(() => void this.loadMissingMessages(messages));
     });
+  }
+
+  /**
+   * Loads the messages that are missing in the newest gap of the list. This changes the list, and then the next gap is
+   * filled in the same way.
+   */
+  private async loadMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
+    const message = this.findMessageAfterGap(messages);
+    if (!message) return;
+    await this.chats.getMissingPrevious(message.conversationMessageId, this.chatId());
+    // If no messages were missing after all, the list doesn't change, and nothing else would mark its messages as read.
+    if (!this.destroyRef.destroyed) {
+      await this.markNewestMessageAsRead();
+    }
   }
 
   private showMessagesWhileOpening(): void {
@@ -690,80 +853,6 @@ export class ChatPage extends NoAlertBannerPage {
   private hasChangedClub = false;
   private checkedMessageKey = '';
 
-  private checkForEasterEgg(message: ConversationMessage): void {
-    const key = messageKey(message);
-    if (key === this.checkedMessageKey) return;
-    this.checkedMessageKey = key;
-    this.utils.checkEasterEgg(message);
-  }
-
-  private async loadChat(chatId: number): Promise<void> {
-    if (this.isModal) {
-      this.chats.openChatIdSubject.next(chatId);
-    }
-    const storedChat = await this.chats.loadStoredConversationMessages(chatId);
-    if (!storedChat) return;
-
-    // If only the latest message is stored on the device, the page shows placeholders until more messages are loaded.
-    if (storedChat.messages.length > 1) {
-      this.showMessages(storedChat);
-    }
-    await this.loadNewMessages(storedChat);
-    // If the page was closed in the meantime, the messages don't count as read.
-    if (this.destroyRef.destroyed) return;
-
-    const { chat: updatedChat = storedChat } = await this.chats.getConversation(chatId);
-    this.showMessages(updatedChat);
-    this.areNewMessagesLoaded.set(true);
-    // Messages that were just loaded may appear in the list a moment later. Until then, the chat may still scroll to
-    // the first unread one.
-    setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
-    await this.switchToClubOfChat(updatedChat);
-    void this.chats.wsSyncConversations();
-    await this.chats.openedConversation(updatedChat);
-    void this.doActivityCheck(updatedChat);
-    if (this.isSupport()) {
-      void this.assistant.doSupportLoad();
-    }
-    if (this.route?.snapshot.queryParamMap.has('detail')) {
-      void this.openDetails();
-    }
-  }
-
-  /** Loads new messages. If this takes long or fails, the page shows the messages that are stored on the device. */
-  private async loadNewMessages(storedChat: Conversation): Promise<void> {
-    const showStoredMessages = () => {
-      this.showMessages(storedChat);
-      this.areNewMessagesLoaded.set(true);
-    };
-    const timeout = setTimeout(showStoredMessages, LOADING_TIMEOUT_MS);
-    try {
-      await this.chats.loadMissedMessages(storedChat.conversationId);
-      await this.loadMessagesUntilUnread(storedChat.conversationId);
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-    }
-    clearTimeout(timeout);
-  }
-
-  /**
-   * Loads older messages until the first unread one is among them, because the server doesn't send all unread messages
-   * at once.
-   */
-  private async loadMessagesUntilUnread(chatId: number): Promise<void> {
-    for (let batch = 0; batch < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; batch++) {
-      const { chat } = await this.chats.getConversation(chatId);
-      const lastReadId = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
-      const oldestLoadedMessage = chat?.messages.find(isSent);
-      const nextOlderId = oldestLoadedMessage?.previousMessageId ?? 0;
-      const isNextOlderRead = nextOlderId <= lastReadId;
-      if (isNextOlderRead) return;
-
-      const hasLoadedMessages = await this.chats.wsPreviousMessages(chatId);
-      if (!hasLoadedMessages) return;
-    }
-  }
-
   private runAfterRender(callback: () => void): void {
     if (!this.destroyRef.destroyed) {
       afterNextRender(callback, { injector: this.injector });
@@ -870,20 +959,6 @@ export class ChatPage extends NoAlertBannerPage {
     return block.messages.some(({ conversationMessageId }) => conversationMessageId === messageId);
   }
 
-  /**
-   * Loads the messages that are missing in the newest gap of the list. This changes the list, and then the next gap is
-   * filled in the same way.
-   */
-  private async loadMissingMessages(messages: readonly ConversationMessage[]): Promise<void> {
-    const message = this.findMessageAfterGap(messages);
-    if (!message) return;
-    await this.chats.getMissingPrevious(message.conversationMessageId, this.chatId());
-    // If no messages were missing after all, the list doesn't change, and nothing else would mark its messages as read.
-    if (!this.destroyRef.destroyed) {
-      await this.markNewestMessageAsRead();
-    }
-  }
-
   /** Finds the newest message with a gap before it. Gaps that couldn't be filled are ignored. */
   private findMessageAfterGap(messages: readonly ConversationMessage[]): ConversationMessage | undefined {
     for (let index = messages.length - 1; index > 0; index--) {
@@ -900,25 +975,6 @@ export class ChatPage extends NoAlertBannerPage {
   private findMessageElement(conversationMessageId: number): Element | null {
     const list = this.scroller()?.nativeElement;
     return list?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
-  }
-
-  private maintainScrollPosition(): void {
-    const list = this.scroller()?.nativeElement;
-    if (!list || this.isNearToBottom()) return;
-
-    const listTop = list.getBoundingClientRect().top;
-    const messageElements = [...list.querySelectorAll('[data-message]')];
-    const firstVisible = messageElements.find((element) => element.getBoundingClientRect().bottom > listTop);
-    if (!firstVisible) return;
-
-    const topBefore = firstVisible.getBoundingClientRect().top;
-    this.runAfterRender(() => {
-      if (!firstVisible.isConnected) return;
-      const movedBy = firstVisible.getBoundingClientRect().top - topBefore;
-      if (Math.abs(movedBy) > 1) {
-        list.scrollTop += movedBy;
-      }
-    });
   }
 
   private async markNewestMessageAsRead(): Promise<void> {
@@ -946,62 +1002,6 @@ export class ChatPage extends NoAlertBannerPage {
     const messageAfterGap = this.findMessageAfterGap(messages);
     const lastMissingId = messageAfterGap?.previousMessageId ?? 0;
     return lastMissingId > lastReadId;
-  }
-
-  /** If another club is open, changes the app to the club of this chat. */
-  private async switchToClubOfChat({ addressBookId }: Conversation): Promise<void> {
-    const loadedClub = this.clubs.currentClub.pipe(filter((club) => club.addressBookId > 0));
-    const currentClub = await firstValueFrom(race(loadedClub, timer(CLUB_TIMEOUT_MS)));
-    if (!currentClub || this.account.isSupportUser()) return;
-
-    const isOtherClub = addressBookId !== currentClub.addressBookId;
-    const isExcluded = addressBookId === Environment.excludedAddressBookId;
-    if (!isOtherClub || isExcluded) return;
-
-    this.hasChangedClub = true;
-    this.clubs.changeClub(addressBookId);
-  }
-
-  /** Shows for a moment below the title when the other person was last active, or who the members of the group are. */
-  private async doActivityCheck(chat: Conversation): Promise<void> {
-    const ownId = this.currentUser().userAccountId;
-    const otherMembers = chat.conversationUsers.filter(
-      (user) => isInConversation(user) && user.userAccountId !== ownId,
-    );
-    const [firstMember] = otherMembers;
-    if (!firstMember) return;
-
-    if (chat.conversationType === 'Standard') {
-      const lastActivity = await this.describeLastActivity(firstMember, chat);
-      await this.showActivityTexts(lastActivity ? [lastActivity] : []);
-      return;
-    }
-
-    const memberNames = this.listFirstNames(otherMembers);
-    // This text invites people to tap the title for the group's details. In a match's chat, the title opens the event.
-    const detailsHint = `>>> ${this.language.text('chatView.groupDetails')}`;
-    const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
-    await this.showActivityTexts(isMatchChat ? [memberNames] : [detailsHint, memberNames]);
-  }
-
-  /** Shows each text for a moment below the title. */
-  private async showActivityTexts(texts: readonly string[]): Promise<void> {
-    for (const text of texts) {
-      this.activityText.set(text);
-      await wait(ACTIVITY_TEXT_MS);
-    }
-    this.activityText.set('');
-  }
-
-  private async describeLastActivity(member: ConversationUser, chat: Conversation): Promise<string> {
-    const [contact] = await this.addressBook.updateUserActivity([member.userAccountId]);
-    const lastActiveAt = contact?.lastActive ?? 0;
-    if (lastActiveAt > 0) {
-      return this.language.text('chatView.lastActive', { time: this.dates.toRelative(lastActiveAt) });
-    }
-    // The support's assistant always answers, so the page never says that the support isn't active.
-    const isWithSupport = chat.addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
-    return isWithSupport ? '' : this.language.text('chatView.notActive');
   }
 
   private listFirstNames(people: readonly { firstName: string }[]): string {

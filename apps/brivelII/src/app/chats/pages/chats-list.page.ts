@@ -248,6 +248,15 @@ export class ChatsListPage implements ViewDidEnter {
     });
   }
 
+  private async resetForCurrentClub(): Promise<void> {
+    this.scrollOnce = false;
+    this.isArchiveRequested.set(false);
+    this.filterOn.set(false);
+    this.searchText.set('');
+    await this.chats.wsSyncConversations();
+    this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
+  }
+
   private hideArchiveButtonAtFirst(): void {
     effect(() => {
       const hasArchiveButton = this.archiveMessagesCount() > 0;
@@ -285,6 +294,16 @@ export class ChatsListPage implements ViewDidEnter {
     });
   }
 
+  private loadPolls(conversations: readonly Conversation[]): void {
+    for (const conversation of conversations) {
+      const pollMessageId = conversation.latestMessageId;
+      if (this.requestedPollMessageIds.has(pollMessageId)) continue;
+
+      this.requestedPollMessageIds.add(pollMessageId);
+      void this.chats.fetchPollsData(conversation);
+    }
+  }
+
   private loadMembersForSupport(): void {
     effect(() => {
       const conversations = this.conversations();
@@ -292,6 +311,29 @@ export class ChatsListPage implements ViewDidEnter {
         untracked(() => void this.runMissingUserCheck(conversations));
       }
     });
+  }
+
+  /**
+   * For support staff: loads the names and photos of people from other clubs, because they aren't in the address book.
+   */
+  private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
+    await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
+    const ownId = this.account.getCurrentUser().userAccountId;
+    for (const { conversationUsers } of conversations) {
+      const otherMember = conversationUsers.find(({ userAccountId }) => userAccountId !== ownId);
+      if (otherMember) {
+        await this.loadMemberIfMissing(otherMember.userAccountId);
+      }
+    }
+  }
+
+  private async loadMemberIfMissing(userAccountId: number): Promise<void> {
+    const isAlreadyRequested = this.requestedMemberIds.has(userAccountId);
+    if (isAlreadyRequested || this.addressBook.getContactSync(userAccountId)) return;
+
+    this.requestedMemberIds.add(userAccountId);
+    const forceRequest = true;
+    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
   }
 
   private isOpenChat({ conversationId }: Conversation): boolean {
@@ -307,6 +349,25 @@ export class ChatsListPage implements ViewDidEnter {
   ionViewDidEnter(): void {
     this.checkScrollPosition();
     void this.scrollToOpenChat();
+  }
+
+  private async scrollToOpenChat(): Promise<void> {
+    const openChatId = this.openChatId();
+    if (!openChatId || this.isMobile) return;
+
+    await wait(PAGE_ANIMATION_MS);
+    const scroller = this.scroller()?.nativeElement;
+    const list = this.viewport()?.elementRef.nativeElement;
+    const rowIndex = this.viewConversations().findIndex((chat) => chat.conversationId === openChatId);
+    if (!scroller || !list || rowIndex < 0) return;
+
+    const rowTop = list.offsetTop + rowIndex * this.rowHeightPx;
+    const rowBottom = rowTop + this.rowHeightPx;
+    const visibleBottom = scroller.scrollTop + scroller.clientHeight;
+    const isVisible = rowTop >= scroller.scrollTop && rowBottom <= visibleBottom;
+    if (!isVisible) {
+      scroller.scrollTo({ top: rowTop, behavior: 'smooth' });
+    }
   }
 
   protected readonly trackByConversationId = (_: number, { conversationId }: Conversation) => conversationId;
@@ -509,15 +570,6 @@ export class ChatsListPage implements ViewDidEnter {
     this.updateMessage.set('');
   }
 
-  private async resetForCurrentClub(): Promise<void> {
-    this.scrollOnce = false;
-    this.isArchiveRequested.set(false);
-    this.filterOn.set(false);
-    this.searchText.set('');
-    await this.chats.wsSyncConversations();
-    this.chats.redisNewMessagesCount(this.account.getCurrentUser().userAccountId, 'reset');
-  }
-
   /**
    * Hides the button for archived chats, which is seldom needed, by scrolling past it. It appears when the person
    * scrolls up.
@@ -545,57 +597,5 @@ export class ChatsListPage implements ViewDidEnter {
     const elementBelow = button?.nextElementSibling ?? button?.parentElement?.nextElementSibling;
     if (!button || !elementBelow) return 0;
     return (elementBelow as HTMLElement).offsetTop - button.offsetTop;
-  }
-
-  /**
-   * For support staff: loads the names and photos of people from other clubs, because they aren't in the address book.
-   */
-  private async runMissingUserCheck(conversations: readonly Conversation[]): Promise<void> {
-    await firstValueFrom(this.addressBook.full2022AddressBookReady.pipe(filter(Boolean)));
-    const ownId = this.account.getCurrentUser().userAccountId;
-    for (const { conversationUsers } of conversations) {
-      const otherMember = conversationUsers.find(({ userAccountId }) => userAccountId !== ownId);
-      if (otherMember) {
-        await this.loadMemberIfMissing(otherMember.userAccountId);
-      }
-    }
-  }
-
-  private async loadMemberIfMissing(userAccountId: number): Promise<void> {
-    const isAlreadyRequested = this.requestedMemberIds.has(userAccountId);
-    if (isAlreadyRequested || this.addressBook.getContactSync(userAccountId)) return;
-
-    this.requestedMemberIds.add(userAccountId);
-    const forceRequest = true;
-    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
-  }
-
-  private loadPolls(conversations: readonly Conversation[]): void {
-    for (const conversation of conversations) {
-      const pollMessageId = conversation.latestMessageId;
-      if (this.requestedPollMessageIds.has(pollMessageId)) continue;
-
-      this.requestedPollMessageIds.add(pollMessageId);
-      void this.chats.fetchPollsData(conversation);
-    }
-  }
-
-  private async scrollToOpenChat(): Promise<void> {
-    const openChatId = this.openChatId();
-    if (!openChatId || this.isMobile) return;
-
-    await wait(PAGE_ANIMATION_MS);
-    const scroller = this.scroller()?.nativeElement;
-    const list = this.viewport()?.elementRef.nativeElement;
-    const rowIndex = this.viewConversations().findIndex((chat) => chat.conversationId === openChatId);
-    if (!scroller || !list || rowIndex < 0) return;
-
-    const rowTop = list.offsetTop + rowIndex * this.rowHeightPx;
-    const rowBottom = rowTop + this.rowHeightPx;
-    const visibleBottom = scroller.scrollTop + scroller.clientHeight;
-    const isVisible = rowTop >= scroller.scrollTop && rowBottom <= visibleBottom;
-    if (!isVisible) {
-      scroller.scrollTo({ top: rowTop, behavior: 'smooth' });
-    }
   }
 }

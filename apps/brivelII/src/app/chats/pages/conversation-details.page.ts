@@ -359,6 +359,21 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     }
   }
 
+  private async setMute(hours: number): Promise<void> {
+    const chat = this.conversation();
+    if (!chat) return;
+
+    if (!chat.userConversationData) {
+      await this.toasts.presentToast('chatInfo.cantMute');
+    } else if (hours === MUTE_FOR_EVER) {
+      await this.chats.toggleSilenceConversation(chat, true);
+    } else {
+      // The time -1 ends any mute, also a permanent one.
+      const muteUntil = hours > 0 ? Date.now() + hours * HOUR_MS : -1;
+      await this.chats.muteConversation(chat, muteUntil);
+    }
+  }
+
   /**
    * A tap on a member shows what can be done. It does nothing on the person's own entry if they can't leave the chat.
    */
@@ -388,6 +403,10 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     } else if (chosenOption === 'remove') {
       await this.confirmRemoval(user);
     }
+  }
+
+  private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
+    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, hasPageStack: true });
   }
 
   private chooseMemberOption(
@@ -498,25 +517,6 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     };
     void this.toasts.presentToast(message, undefined, undoButton);
     await this.close('blocked');
-  }
-
-  private async setMute(hours: number): Promise<void> {
-    const chat = this.conversation();
-    if (!chat) return;
-
-    if (!chat.userConversationData) {
-      await this.toasts.presentToast('chatInfo.cantMute');
-    } else if (hours === MUTE_FOR_EVER) {
-      await this.chats.toggleSilenceConversation(chat, true);
-    } else {
-      // The time -1 ends any mute, also a permanent one.
-      const muteUntil = hours > 0 ? Date.now() + hours * HOUR_MS : -1;
-      await this.chats.muteConversation(chat, muteUntil);
-    }
-  }
-
-  private async openContactInfoInModal({ userAccountId }: ConversationUser): Promise<void> {
-    await this.modals.open(contactDetail, { contactId: userAccountId }, { ...sidePanel, hasPageStack: true });
   }
 
   private async removeUserFromChat({ userAccountId, firstName }: ConversationUser): Promise<boolean> {

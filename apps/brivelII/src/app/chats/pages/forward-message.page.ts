@@ -462,6 +462,25 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     }
   }
 
+  /** Asks whether to add the groups below the chosen one, too. */
+  private async offerToAddSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
+    const subGroups = this.labelService
+      .findSubLabels(contactLabelId)
+      .filter((label) => isLive(label) && !this.isInChosenSection(label));
+    if (!subGroups.length) return;
+
+    const isConfirmed = await this.alerts.confirm(
+      'recipients.subGroups',
+      'recipients.subGroupsExplain',
+      'recipients.yes',
+      'recipients.no',
+    );
+    if (!isConfirmed) return;
+
+    const addedGroups = subGroups.filter((label) => !this.chosen().has(recipientKey(label)));
+    this.recipients.update((recipients) => [...recipients, ...addedGroups]);
+  }
+
   protected toggleAll(): void {
     const listedPeople = this.listedPeople();
     const listedIds = new Set(listedPeople.map(({ userAccountId }) => userAccountId));
@@ -573,25 +592,6 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
       return { contentType, contentId, attachmentLocalId: localId, localId };
     });
     return { ...copy, attachments: copiedAttachments };
-  }
-
-  /** Asks whether to add the groups below the chosen one, too. */
-  private async offerToAddSubGroups({ contactLabelId }: ContactLabel): Promise<void> {
-    const subGroups = this.labelService
-      .findSubLabels(contactLabelId)
-      .filter((label) => isLive(label) && !this.isInChosenSection(label));
-    if (!subGroups.length) return;
-
-    const isConfirmed = await this.alerts.confirm(
-      'recipients.subGroups',
-      'recipients.subGroupsExplain',
-      'recipients.yes',
-      'recipients.no',
-    );
-    if (!isConfirmed) return;
-
-    const addedGroups = subGroups.filter((label) => !this.chosen().has(recipientKey(label)));
-    this.recipients.update((recipients) => [...recipients, ...addedGroups]);
   }
 
   /**

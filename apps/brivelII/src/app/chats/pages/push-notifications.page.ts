@@ -394,11 +394,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
-  private removeAllRecipients(): void {
-    this.showSearchTerm.set('');
-    this.recipients.set([]);
-  }
-
   protected async selectTeamToJoin(): Promise<void> {
     const teams = await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true });
     const [chosenTeam] = teams ?? [];
@@ -568,6 +563,15 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     });
   }
 
+  private clubDocsCallback(document: FolderFile | 'explain'): void {
+    if (document === 'explain') {
+      const inputs = { currentClub: this.currentClub() };
+      void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
+    } else {
+      this.attachments.update((attachments) => [...attachments, toAttachment(document)]);
+    }
+  }
+
   protected fileSelected(change: Event): void {
     this.picker.fileSelected(broadcastTarget, change);
   }
@@ -607,6 +611,33 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     } finally {
       this.sendingStep.set('');
     }
+  }
+
+  private async sendNotification(userAccountIds: number[], isTest: boolean): Promise<void> {
+    const { eventFixtureId } = this.event() ?? {};
+    const selectedLink = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
+    this.sendingStep.set('sending');
+    await this.broadcasts.sendNotification(userAccountIds, this.composeNotificationText(), {
+      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : selectedLink,
+      showNotification: this.showNotification(),
+      eventFixtureId,
+    });
+    void this.toasts.presentToast('sendNotifications.notified');
+    if (isTest) return;
+
+    this.hasSent = true;
+    if (this.isModal()) {
+      await this.close();
+    } else {
+      this.resetForm();
+    }
+  }
+
+  private composeNotificationText(): string {
+    const text = this.messageText().trim();
+    const webAddress = toWebUrl(this.webAddress());
+    const hasWebAddress = this.selectedLink().value === 'webAddress' && !!webAddress;
+    return hasWebAddress ? `${text}\n${webAddress}` : text;
   }
 
   private confirmSending({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
@@ -708,33 +739,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     await this.navigation.navigateRoot(`/app/chats/${chatRoute}/${conversationId}`);
   }
 
-  private async sendNotification(userAccountIds: number[], isTest: boolean): Promise<void> {
-    const { eventFixtureId } = this.event() ?? {};
-    const selectedLink = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
-    this.sendingStep.set('sending');
-    await this.broadcasts.sendNotification(userAccountIds, this.composeNotificationText(), {
-      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : selectedLink,
-      showNotification: this.showNotification(),
-      eventFixtureId,
-    });
-    void this.toasts.presentToast('sendNotifications.notified');
-    if (isTest) return;
-
-    this.hasSent = true;
-    if (this.isModal()) {
-      await this.close();
-    } else {
-      this.resetForm();
-    }
-  }
-
-  private composeNotificationText(): string {
-    const text = this.messageText().trim();
-    const webAddress = toWebUrl(this.webAddress());
-    const hasWebAddress = this.selectedLink().value === 'webAddress' && !!webAddress;
-    return hasWebAddress ? `${text}\n${webAddress}` : text;
-  }
-
   private resetForm(clearsRecipients = true): void {
     this.messageText.set('');
     this.preparedText.set('');
@@ -758,6 +762,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     }
   }
 
+  private removeAllRecipients(): void {
+    this.showSearchTerm.set('');
+    this.recipients.set([]);
+  }
+
   private async findRecipients(query = this.recipientQuery()): Promise<BroadcastRecipients | undefined> {
     const { recipients, defaultUserAccountIds, playersOnly } = query;
     return recipients.length
@@ -772,14 +781,5 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
     const isAnybodyChosen = query.recipients.length > 0 || query.defaultUserAccountIds.length > 0;
     this.totalRecipients.set(isAnybodyChosen ? (foundRecipients?.peopleCount ?? 0) : undefined);
-  }
-
-  private clubDocsCallback(document: FolderFile | 'explain'): void {
-    if (document === 'explain') {
-      const inputs = { currentClub: this.currentClub() };
-      void this.modals.open(explainClubDocuments, inputs, { backdropDismiss: false });
-    } else {
-      this.attachments.update((attachments) => [...attachments, toAttachment(document)]);
-    }
   }
 }

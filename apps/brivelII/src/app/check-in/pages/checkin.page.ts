@@ -159,6 +159,26 @@ export class CheckinPage implements OnInit {
     this.dependants.set(await this.people.loadDependants());
   }
 
+  /** Restores an unfinished check-in after the page was loaded again. */
+  private restoreUnfinishedCheckIn(): void {
+    const checkIn = this.unfinished.takeCheckIn(this.sessionKey());
+    if (!checkIn) return;
+
+    this.currentRecord.set(checkIn.record);
+    this.lastHereTo = checkIn.record?.hereTo;
+    this.step.set(checkIn.step);
+    this.typed.set(checkIn.typed);
+    this.addedPerson.set(checkIn.added);
+    this.selectedTarget.set(checkIn.selectedTarget);
+    const events = this.theData?.eventFixtures ?? [];
+    this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === checkIn.eventFixtureId));
+    this.noEventListed.set(checkIn.noEventListed);
+    const personBeingAdded = checkIn.adding;
+    if (personBeingAdded) {
+      afterNextRender(() => void this.addPerson(personBeingAdded), { injector: this.injector });
+    }
+  }
+
   /**
    * After a check-in, prepares the page for the next person. The reason and the event stay selected, because people who
    * check in together often have the same ones.
@@ -186,6 +206,42 @@ export class CheckinPage implements OnInit {
     }
   }
 
+  private chooseWho(who: Who): void {
+    if (this.currentRecord()?.who === who) return;
+
+    this.theForm.set(undefined);
+    this.typed.set(undefined);
+    this.selectedTarget.set(undefined);
+    this.step.set(Steps.person);
+    const user = this.currentUser();
+    const isNextVisitor = who === 'myself' && !user && !!this.checkIns.getMasterRecord();
+    if (isNextVisitor) {
+      // On a club's tablet, the next person also chooses "myself", but may have another reason.
+      this.resetReason();
+    }
+    this.currentRecord.set({ who, hereTo: this.lastHereTo });
+    if (who === 'myself' && user) {
+      this.selectedTarget.set(user.userAccountId);
+      this.setContact(toCheckInContact(user));
+      this.step.set(this.isReasonKnown() ? Steps.event : Steps.reason);
+    }
+  }
+
+  private resetReason(): void {
+    this.lastHereTo = undefined;
+    this.selectedEvent.set(undefined);
+    this.noEventListed.set(false);
+  }
+
+  private async chooseReason(hereTo: HereTo): Promise<void> {
+    this.lastHereTo = hereTo;
+    this.currentRecord.update((record) => record && { ...record, hereTo });
+    this.step.set(Steps.event);
+    if (hereTo === 'watch') {
+      await this.confirm();
+    }
+  }
+
   protected formChange(form: PersonForm): void {
     this.theForm.set({ form, isValid: form.valid });
     if (this.step() === Steps.person) return;
@@ -207,6 +263,21 @@ export class CheckinPage implements OnInit {
     this.setContact(toCheckInContact(person));
     this.selectTeamEvent(person);
     await this.goToNextStep();
+  }
+
+  /** Selects the event of a child's own team, even if the previous person came for another one. */
+  private selectTeamEvent(person: Attendee): void {
+    if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
+
+    const previousEvent = this.selectedEvent();
+    const teamEvent = findTeamEvent(person, this.theData?.eventFixtures ?? [], previousEvent);
+    if (teamEvent) {
+      this.lastHereTo = 'play';
+      this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
+      this.selectEvent(teamEvent);
+    } else if (previousEvent?.eventType !== 'Social') {
+      this.selectedEvent.set(undefined);
+    }
   }
 
   protected segmentChanged({ detail }: SegmentCustomEvent): void {
@@ -269,62 +340,6 @@ export class CheckinPage implements OnInit {
     return `${this.theData?.address.kestroUrl} ${userId}`;
   }
 
-  /** Restores an unfinished check-in after the page was loaded again. */
-  private restoreUnfinishedCheckIn(): void {
-    const checkIn = this.unfinished.takeCheckIn(this.sessionKey());
-    if (!checkIn) return;
-
-    this.currentRecord.set(checkIn.record);
-    this.lastHereTo = checkIn.record?.hereTo;
-    this.step.set(checkIn.step);
-    this.typed.set(checkIn.typed);
-    this.addedPerson.set(checkIn.added);
-    this.selectedTarget.set(checkIn.selectedTarget);
-    const events = this.theData?.eventFixtures ?? [];
-    this.selectedEvent.set(events.find(({ eventFixtureId }) => eventFixtureId === checkIn.eventFixtureId));
-    this.noEventListed.set(checkIn.noEventListed);
-    const personBeingAdded = checkIn.adding;
-    if (personBeingAdded) {
-      afterNextRender(() => void this.addPerson(personBeingAdded), { injector: this.injector });
-    }
-  }
-
-  private chooseWho(who: Who): void {
-    if (this.currentRecord()?.who === who) return;
-
-    this.theForm.set(undefined);
-    this.typed.set(undefined);
-    this.selectedTarget.set(undefined);
-    this.step.set(Steps.person);
-    const user = this.currentUser();
-    const isNextVisitor = who === 'myself' && !user && !!this.checkIns.getMasterRecord();
-    if (isNextVisitor) {
-      // On a club's tablet, the next person also chooses "myself", but may have another reason.
-      this.resetReason();
-    }
-    this.currentRecord.set({ who, hereTo: this.lastHereTo });
-    if (who === 'myself' && user) {
-      this.selectedTarget.set(user.userAccountId);
-      this.setContact(toCheckInContact(user));
-      this.step.set(this.isReasonKnown() ? Steps.event : Steps.reason);
-    }
-  }
-
-  private resetReason(): void {
-    this.lastHereTo = undefined;
-    this.selectedEvent.set(undefined);
-    this.noEventListed.set(false);
-  }
-
-  private async chooseReason(hereTo: HereTo): Promise<void> {
-    this.lastHereTo = hereTo;
-    this.currentRecord.update((record) => record && { ...record, hereTo });
-    this.step.set(Steps.event);
-    if (hereTo === 'watch') {
-      await this.confirm();
-    }
-  }
-
   /** Goes to the next question, or to the last step if nothing is left to ask. */
   private async goToNextStep(): Promise<void> {
     const isReasonKnown = this.isReasonKnown();
@@ -337,21 +352,6 @@ export class CheckinPage implements OnInit {
   /** Whether the person has said why they are here. If the venue has no events, this isn't asked. */
   private isReasonKnown(): boolean {
     return !this.hasEvents || !!this.currentRecord()?.hereTo;
-  }
-
-  /** Selects the event of a child's own team, even if the previous person came for another one. */
-  private selectTeamEvent(person: Attendee): void {
-    if (!person.addressLabels || !this.currentRecord()?.hereTo) return;
-
-    const previousEvent = this.selectedEvent();
-    const teamEvent = findTeamEvent(person, this.theData?.eventFixtures ?? [], previousEvent);
-    if (teamEvent) {
-      this.lastHereTo = 'play';
-      this.currentRecord.update((record) => record && { ...record, hereTo: 'play' });
-      this.selectEvent(teamEvent);
-    } else if (previousEvent?.eventType !== 'Social') {
-      this.selectedEvent.set(undefined);
-    }
   }
 
   /**

@@ -87,6 +87,15 @@ export class FolderService {
     }
   }
 
+  /** Removes the content of a locked or deleted folder from memory. */
+  private removeContents(folderId: number): void {
+    const contentsById = new Map(this.folderData.value);
+    const wasInMemory = contentsById.delete(folderId);
+    if (wasInMemory) {
+      this.folderData.next(contentsById);
+    }
+  }
+
   /** Loads the name and locks of a folder, but not its content. 0 stands for the club's top folder. */
   async findFolder(folderId: number): Promise<Reply<'findFolder'>> {
     const reply = await this.socket.request('findFolder', { sessionFolderId: folderId });
@@ -291,15 +300,6 @@ export class FolderService {
     const contentsById = new Map(this.folderData.value);
     contentsById.set(folderId, contents);
     this.folderData.next(contentsById);
-  }
-
-  /** Removes the content of a locked or deleted folder from memory. */
-  private removeContents(folderId: number): void {
-    const contentsById = new Map(this.folderData.value);
-    const wasInMemory = contentsById.delete(folderId);
-    if (wasInMemory) {
-      this.folderData.next(contentsById);
-    }
   }
 
   private updateContents(

@@ -221,6 +221,37 @@ export class AddressBookService extends AddressBook {
     void this.toasts.presentToast('contacts.updateSaved');
   }
 
+  private switchToAccount(userAccountId: number, userHash: string): void {
+    void this.toasts.presentToast('contacts.switchingAccounts');
+    const account = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
+    void this.account.switchTo(account);
+  }
+
+  private handleProfileRefusal(error: RequestError): ProfileResult {
+    void this.toasts.presentToast(error.message);
+    const data = (error.data ?? {}) as { existing?: string; existingUserId?: number };
+    if (data.existing) return { existing: data.existing, existingUserId: data.existingUserId };
+
+    if (error.reason === 'refused') {
+      void this.explainProfileRefusal(error);
+    }
+    return 'unknownError';
+  }
+
+  private async explainProfileRefusal(error: RequestError): Promise<void> {
+    const { serverMessage } = error;
+    const hasSessionEnded = serverMessage.includes('Requested Address is not owned');
+    const feedbackTitle = hasSessionEnded ? 'UPDATE PROFILE ERROR HANDLED' : 'UPDATE PROFILE';
+    this.feedback.sendFeedback(`${feedbackTitle} : ${serverMessage}`, serverMessage);
+
+    const key = `contacts.profileRefused.${hasSessionEnded ? 'lost' : 'other'}`;
+    await this.alerts.showMessage(key, this.language.text(`${key}Text`, { refusal: error.message }));
+    if (hasSessionEnded) {
+      stopAskingAboutChanges();
+      await this.logOut.logout();
+    }
+  }
+
   /**
    * Saves some fields of a member, and returns the changed contacts. A `persisted` request waits on the device until
    * there is a connection.
@@ -389,31 +420,6 @@ export class AddressBookService extends AddressBook {
     return members;
   };
 
-  private handleProfileRefusal(error: RequestError): ProfileResult {
-    void this.toasts.presentToast(error.message);
-    const data = (error.data ?? {}) as { existing?: string; existingUserId?: number };
-    if (data.existing) return { existing: data.existing, existingUserId: data.existingUserId };
-
-    if (error.reason === 'refused') {
-      void this.explainProfileRefusal(error);
-    }
-    return 'unknownError';
-  }
-
-  private async explainProfileRefusal(error: RequestError): Promise<void> {
-    const { serverMessage } = error;
-    const hasSessionEnded = serverMessage.includes('Requested Address is not owned');
-    const feedbackTitle = hasSessionEnded ? 'UPDATE PROFILE ERROR HANDLED' : 'UPDATE PROFILE';
-    this.feedback.sendFeedback(`${feedbackTitle} : ${serverMessage}`, serverMessage);
-
-    const key = `contacts.profileRefused.${hasSessionEnded ? 'lost' : 'other'}`;
-    await this.alerts.showMessage(key, this.language.text(`${key}Text`, { refusal: error.message }));
-    if (hasSessionEnded) {
-      stopAskingAboutChanges();
-      await this.logOut.logout();
-    }
-  }
-
   private async requestUserActivity(userAccountIds: number[]): Promise<UserActivity[]> {
     const answer = await toastOnError(silentToasts, this.socket.request('userActivity', { userAccountIds }));
     if (!answer) return [];
@@ -510,12 +516,6 @@ export class AddressBookService extends AddressBook {
 
   private showSettings(brivelSettings: BrivelSettings): void {
     this.account.updateContactIsMe({ ...this.account.getCurrentUser(), brivelSettings });
-  }
-
-  private switchToAccount(userAccountId: number, userHash: string): void {
-    void this.toasts.presentToast('contacts.switchingAccounts');
-    const account = { userAccountId, userHash, lastClubCode: this.currentClub.club, noPushTokens: false };
-    void this.account.switchTo(account);
   }
 }
 

@@ -151,6 +151,56 @@ export abstract class AddressBook {
     this.runInBackground(this.initStoredContacts());
   }
 
+  /** Shows the members that the device has stored, and then syncs them with the server. */
+  private async initStoredContacts(): Promise<void> {
+    this.areMembersVisible.next(false);
+    this.areMembersUsable.next(false);
+    await this.waitForClub();
+    const { club } = this.currentClub;
+    const isFamilyShown = this.firstView.isOpenedAtHome && (await this.loadStoredFamily());
+    if (isFamilyShown) {
+      await this.firstView.waitBeforeLongLists();
+    }
+    if (club !== this.currentClub.club) return;
+
+    const hasStoredMembers = await this.storedContacts.loadContacts(isFamilyShown);
+    if (hasStoredMembers) {
+      this.areMembersVisible.next(true);
+      this.basics.familyLoaded.next(true);
+      // Without a completed sync, the device may only know some of the members.
+      const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
+      if (lastSyncedAt) {
+        this.areAllMembersLoaded.next(true);
+      }
+    }
+    await this.wsSyncAddressBook(hasStoredMembers);
+
+    const isClubStillOpen = club === this.currentClub.club;
+    if (!hasStoredMembers || !isClubStillOpen) return;
+    if (await this.storedContacts.lacksPaymentDetails()) {
+      await this.syncWithServer(FULL_SYNC);
+    }
+  }
+
+  /**
+   * Reads the signed-in person and their children from the device. Home needs nobody else. Returns false if somebody is
+   * missing.
+   */
+  private async loadStoredFamily(): Promise<boolean> {
+    const person = await this.storedContacts.readContact(this.account.getCurrentUser().userAccountId);
+    if (!person) return false;
+
+    const dependantIds = relativeIds(person.dependants, this.currentClub.addressBookId);
+    const dependants = await Promise.all(dependantIds.map((id) => this.storedContacts.readContact(id)));
+    const storedDependants = dependants.filter((contact) => contact !== undefined);
+    if (storedDependants.length < dependantIds.length) return false;
+
+    this.addContactsOutsideAddressBook([person, ...storedDependants]);
+    this.account.processContactIsMe([person]);
+    this.basics.familyLoaded.next(true);
+    return true;
+  }
+
   private retryFamily(): void {
     const hasFailed = this.basics.familyLoaded.value === false;
     if (hasFailed) {
@@ -245,6 +295,31 @@ export abstract class AddressBook {
       this.queueMissingMember(userAccountId);
     }
     return undefined;
+  }
+
+  /** Requests a missing member. Several missing members share one request. */
+  private queueMissingMember(userAccountId: number): void {
+    const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
+    const wasJustRequested = Date.now() - lastRequestedAt < UNKNOWN_MEMBER_RETRY_MS;
+    if (wasJustRequested) return;
+
+    this.requestedAt.set(userAccountId, Date.now());
+    this.missingMemberIds.add(userAccountId);
+    if (this.isFetchingMissing) return;
+
+    this.isFetchingMissing = true;
+    // While a list is rendered, it asks for many unknown members in a row. Wait for all of them, and send a single
+    // request.
+    queueMicrotask(() => void this.fetchMissingMembers());
+  }
+
+  private async fetchMissingMembers(): Promise<void> {
+    while (this.missingMemberIds.size) {
+      const ids = [...this.missingMemberIds];
+      this.missingMemberIds.clear();
+      await this.getMissingContactList(ids);
+    }
+    this.isFetchingMissing = false;
   }
 
   /** Emits a member's record now and after every change. `members` are additional people to search. */
@@ -407,6 +482,80 @@ export abstract class AddressBook {
     return isRecent ? lastSync : undefined;
   }
 
+  private async startSync(changedSince: number): Promise<Contact[] | undefined> {
+    if (this.account.isSupportUser()) {
+      this.basics.familyLoaded.next(true);
+      return this.loadClubAdministrators();
+    }
+    if (changedSince === FULL_SYNC || this.publishing.showPuppet()) {
+      return this.loadFamilyThenEverybody(changedSince);
+    }
+
+    this.addressBook.ready ??= Date.now() - this.addressBook.start;
+    this.areMembersUsable.next(true);
+    if (!isInIframe()) return this.syncWithServer(changedSince);
+
+    await this.getMeAndDependantsFresh();
+    return undefined;
+  }
+
+  /** Loads the people whom support staff can see: the administrators of clubs that were active recently. */
+  private async loadClubAdministrators(): Promise<undefined> {
+    const hasContacts =
+      this.areAllMembersLoaded.value && this.storedContacts.list.length > MIN_SUPPORT_CONTACTS;
+    if (this.hasLoadedAdministrators || hasContacts) return;
+
+    this.hasLoadedAdministrators = true;
+    const lastActive = Date.now() - this.account.lastActive * DAY_MS;
+    try {
+      const { clubAdministators } = await this.socket.request('allClubAdministrators', { lastActive });
+      await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);
+      const contacts = clubAdministators.map((administrator) => ({
+        ...createNonMemberContact(administrator, administrator.addressBookId),
+        isAdmin: true,
+      }));
+      await this.storedContacts.mergeContacts(contacts);
+      this.areMembersVisible.next(true);
+      this.areMembersUsable.next(true);
+      this.areAllMembersLoaded.next(true);
+    } catch (error) {
+      await this.showRequestError(error);
+    }
+  }
+
+  /**
+   * Loads the signed-in person's family, and then all other members. An automated browser that makes pictures needs
+   * only the family.
+   */
+  private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
+    if (!this.account.getCurrentUser().userAccountId) return undefined;
+
+    this.runInBackground(this.loadFamilyFromServer());
+    const isPuppet = this.publishing.showPuppet();
+    const isAppStarting = Date.now() - this.addressBook.start < START_UP_DURATION_MS;
+    if (isAppStarting || isPuppet) {
+      this.areMembersVisible.next(true);
+      this.areMembersUsable.next(true);
+    }
+    if (isPuppet) return undefined;
+
+    const { club } = this.currentClub;
+    await this.letOtherWorkPass(isAppStarting ? 5000 : SYNC_PAUSE_MS);
+    if (club !== this.currentClub.club) return undefined;
+    return this.syncWithServer(changedSince);
+  }
+
+  private async getMeAndDependantsFresh(): Promise<void> {
+    await this.getMissingContactList(this.familyIds());
+    this.areAllMembersLoaded.next(true);
+  }
+
+  /** Waits until a page needs the members, but no longer than `maxDelay`. */
+  private async letOtherWorkPass(maxDelay: number): Promise<void> {
+    const isPageWaiting = merge(this.isMemberListOpen, this.needsAllMembersNow).pipe(filter(Boolean));
+    await firstValueFrom(race(timer(maxDelay), isPageWaiting));
+  }
+
   /** Loads somebody to whom support staff want to write. `force` repeats an earlier request. */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
     if (!this.account.isSupportUser() || !this.areAllMembersLoaded.value) return;
@@ -487,31 +636,6 @@ export abstract class AddressBook {
     }
   }
 
-  /** Requests a missing member. Several missing members share one request. */
-  private queueMissingMember(userAccountId: number): void {
-    const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
-    const wasJustRequested = Date.now() - lastRequestedAt < UNKNOWN_MEMBER_RETRY_MS;
-    if (wasJustRequested) return;
-
-    this.requestedAt.set(userAccountId, Date.now());
-    this.missingMemberIds.add(userAccountId);
-    if (this.isFetchingMissing) return;
-
-    this.isFetchingMissing = true;
-    // While a list is rendered, it asks for many unknown members in a row. Wait for all of them, and send a single
-    // request.
-    queueMicrotask(() => void this.fetchMissingMembers());
-  }
-
-  private async fetchMissingMembers(): Promise<void> {
-    while (this.missingMemberIds.size) {
-      const ids = [...this.missingMemberIds];
-      this.missingMemberIds.clear();
-      await this.getMissingContactList(ids);
-    }
-    this.isFetchingMissing = false;
-  }
-
   private async mergePendingContacts(): Promise<void> {
     const contacts = [...this.pendingContacts.values()];
     this.pendingContacts.clear();
@@ -529,106 +653,6 @@ export abstract class AddressBook {
     const countOrName =
       contacts.length > 1 ? contacts.length : `${firstContact?.firstName} ${firstContact?.lastName}`;
     await this.toasts.presentToast(`Added ${countOrName} contacts to address Book`);
-  }
-
-  /** Shows the members that the device has stored, and then syncs them with the server. */
-  private async initStoredContacts(): Promise<void> {
-    this.areMembersVisible.next(false);
-    this.areMembersUsable.next(false);
-    await this.waitForClub();
-    const { club } = this.currentClub;
-    const isFamilyShown = this.firstView.isOpenedAtHome && (await this.loadStoredFamily());
-    if (isFamilyShown) {
-      await this.firstView.waitBeforeLongLists();
-    }
-    if (club !== this.currentClub.club) return;
-
-    const hasStoredMembers = await this.storedContacts.loadContacts(isFamilyShown);
-    if (hasStoredMembers) {
-      this.areMembersVisible.next(true);
-      this.basics.familyLoaded.next(true);
-      // Without a completed sync, the device may only know some of the members.
-      const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
-      if (lastSyncedAt) {
-        this.areAllMembersLoaded.next(true);
-      }
-    }
-    await this.wsSyncAddressBook(hasStoredMembers);
-
-    const isClubStillOpen = club === this.currentClub.club;
-    if (!hasStoredMembers || !isClubStillOpen) return;
-    if (await this.storedContacts.lacksPaymentDetails()) {
-      await this.syncWithServer(FULL_SYNC);
-    }
-  }
-
-  /**
-   * Reads the signed-in person and their children from the device. Home needs nobody else. Returns false if somebody is
-   * missing.
-   */
-  private async loadStoredFamily(): Promise<boolean> {
-    const person = await this.storedContacts.readContact(this.account.getCurrentUser().userAccountId);
-    if (!person) return false;
-
-    const dependantIds = relativeIds(person.dependants, this.currentClub.addressBookId);
-    const dependants = await Promise.all(dependantIds.map((id) => this.storedContacts.readContact(id)));
-    const storedDependants = dependants.filter((contact) => contact !== undefined);
-    if (storedDependants.length < dependantIds.length) return false;
-
-    this.addContactsOutsideAddressBook([person, ...storedDependants]);
-    this.account.processContactIsMe([person]);
-    this.basics.familyLoaded.next(true);
-    return true;
-  }
-
-  private async startSync(changedSince: number): Promise<Contact[] | undefined> {
-    if (this.account.isSupportUser()) {
-      this.basics.familyLoaded.next(true);
-      return this.loadClubAdministrators();
-    }
-    if (changedSince === FULL_SYNC || this.publishing.showPuppet()) {
-      return this.loadFamilyThenEverybody(changedSince);
-    }
-
-    this.addressBook.ready ??= Date.now() - this.addressBook.start;
-    this.areMembersUsable.next(true);
-    if (!isInIframe()) return this.syncWithServer(changedSince);
-
-    await this.getMeAndDependantsFresh();
-    return undefined;
-  }
-
-  /**
-   * Loads the signed-in person's family, and then all other members. An automated browser that makes pictures needs
-   * only the family.
-   */
-  private async loadFamilyThenEverybody(changedSince: number): Promise<Contact[] | undefined> {
-    if (!this.account.getCurrentUser().userAccountId) return undefined;
-
-    this.runInBackground(this.loadFamilyFromServer());
-    const isPuppet = this.publishing.showPuppet();
-    const isAppStarting = Date.now() - this.addressBook.start < START_UP_DURATION_MS;
-    if (isAppStarting || isPuppet) {
-      this.areMembersVisible.next(true);
-      this.areMembersUsable.next(true);
-    }
-    if (isPuppet) return undefined;
-
-    const { club } = this.currentClub;
-    await this.letOtherWorkPass(isAppStarting ? 5000 : SYNC_PAUSE_MS);
-    if (club !== this.currentClub.club) return undefined;
-    return this.syncWithServer(changedSince);
-  }
-
-  /** Waits until a page needs the members, but no longer than `maxDelay`. */
-  private async letOtherWorkPass(maxDelay: number): Promise<void> {
-    const isPageWaiting = merge(this.isMemberListOpen, this.needsAllMembersNow).pipe(filter(Boolean));
-    await firstValueFrom(race(timer(maxDelay), isPageWaiting));
-  }
-
-  private async getMeAndDependantsFresh(): Promise<void> {
-    await this.getMissingContactList(this.familyIds());
-    this.areAllMembersLoaded.next(true);
   }
 
   /** The ids of the signed-in person and their dependants. */
@@ -698,30 +722,6 @@ export abstract class AddressBook {
       this.failedFirstSyncs.next(club);
     }
     this.logUnexpectedError(error);
-  }
-
-  /** Loads the people whom support staff can see: the administrators of clubs that were active recently. */
-  private async loadClubAdministrators(): Promise<undefined> {
-    const hasContacts =
-      this.areAllMembersLoaded.value && this.storedContacts.list.length > MIN_SUPPORT_CONTACTS;
-    if (this.hasLoadedAdministrators || hasContacts) return;
-
-    this.hasLoadedAdministrators = true;
-    const lastActive = Date.now() - this.account.lastActive * DAY_MS;
-    try {
-      const { clubAdministators } = await this.socket.request('allClubAdministrators', { lastActive });
-      await this.toasts.presentToast(`${clubAdministators.length} Admins Loaded`);
-      const contacts = clubAdministators.map((administrator) => ({
-        ...createNonMemberContact(administrator, administrator.addressBookId),
-        isAdmin: true,
-      }));
-      await this.storedContacts.mergeContacts(contacts);
-      this.areMembersVisible.next(true);
-      this.areMembersUsable.next(true);
-      this.areAllMembersLoaded.next(true);
-    } catch (error) {
-      await this.showRequestError(error);
-    }
   }
 
   private waitForClub(): Promise<boolean> {

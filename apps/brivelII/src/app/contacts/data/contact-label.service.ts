@@ -213,6 +213,36 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
+  private watchWaitingInAddressBook(member?: Contact | CurrentUser): Observable<Contact[]> {
+    const allMembers: Observable<Contact[] | undefined> = member?.voucherAdministrator
+      ? this.addressBook.linkToAllMembers
+      : of(undefined);
+    return defer(() => this.syncIfOutdated()).pipe(
+      switchMap(() => combineLatest([this.watchLoadedMembers(), allMembers])),
+      map(([contacts, members]) => listWaitingMembers(members?.length ? members : contacts)),
+    );
+  }
+
+  private async syncIfOutdated(): Promise<void> {
+    const isOutdated = Date.now() - this.addressBook.lastSyncTime > MAX_SYNC_AGE_MS;
+    if (isOutdated) {
+      await withTimeout(this.addressBook.wsSyncAddressBook(true), SYNC_TIMEOUT_MS);
+    }
+  }
+
+  /** Emits the ids of the sections for which the member can accept people. Undefined stands for all sections. */
+  private watchManagedSectionIds(member: Contact | CurrentUser): Observable<number[] | undefined> {
+    if (member.voucherAdministrator) return of(undefined);
+
+    return this.getTeamsIManage(member.addressLabels, true).pipe(
+      map((labels) => {
+        const sections = labels.filter((label) => isInCurrentSeason(label) && label.displayAddressBook);
+        return sections.map(({ contactLabelId }) => contactLabelId);
+      }),
+      distinctUntilChanged((previousIds, ids) => previousIds.join() === ids.join()),
+    );
+  }
+
   /** Loads the waiting people from the server. Returns false if this fails. */
   getWaitingUsersSocket(
     contactLabels: number[],
@@ -307,36 +337,6 @@ export class ContactLabelService extends ContactLabels {
       current = labels.get(current.parentContactLabelId);
     }
     return path;
-  }
-
-  /** Emits the ids of the sections for which the member can accept people. Undefined stands for all sections. */
-  private watchManagedSectionIds(member: Contact | CurrentUser): Observable<number[] | undefined> {
-    if (member.voucherAdministrator) return of(undefined);
-
-    return this.getTeamsIManage(member.addressLabels, true).pipe(
-      map((labels) => {
-        const sections = labels.filter((label) => isInCurrentSeason(label) && label.displayAddressBook);
-        return sections.map(({ contactLabelId }) => contactLabelId);
-      }),
-      distinctUntilChanged((previousIds, ids) => previousIds.join() === ids.join()),
-    );
-  }
-
-  private watchWaitingInAddressBook(member?: Contact | CurrentUser): Observable<Contact[]> {
-    const allMembers: Observable<Contact[] | undefined> = member?.voucherAdministrator
-      ? this.addressBook.linkToAllMembers
-      : of(undefined);
-    return defer(() => this.syncIfOutdated()).pipe(
-      switchMap(() => combineLatest([this.watchLoadedMembers(), allMembers])),
-      map(([contacts, members]) => listWaitingMembers(members?.length ? members : contacts)),
-    );
-  }
-
-  private async syncIfOutdated(): Promise<void> {
-    const isOutdated = Date.now() - this.addressBook.lastSyncTime > MAX_SYNC_AGE_MS;
-    if (isOutdated) {
-      await withTimeout(this.addressBook.wsSyncAddressBook(true), SYNC_TIMEOUT_MS);
-    }
   }
 
   /** Emits the club's members. Waits while only the signed-in person has loaded. */

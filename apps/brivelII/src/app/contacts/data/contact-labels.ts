@@ -112,6 +112,20 @@ export abstract class ContactLabels {
     return roots;
   }
 
+  private reportBrokenTree(): void {
+    void this.showBrokenTreeAlert();
+    this.errorSheet.clubStructureError(this.account.getCurrentUser().email, this.clubs.getCurrentClub().club);
+  }
+
+  private async showBrokenTreeAlert(): Promise<void> {
+    const alert = await this.alerts.create({
+      header: 'contacts.structure.header',
+      message: 'contacts.structure.message',
+      buttons: ['Ok'],
+    });
+    await alert.present();
+  }
+
   /** Returns the tree as a list: each label is followed by those below it. */
   flattenLabelTree(rebuild = false, includeDeleted = false, labels?: ContactLabel[]): ContactLabel[] {
     if (rebuild && labels) {
@@ -254,20 +268,6 @@ export abstract class ContactLabels {
       this.currentSeasonCache = { allLabels, currentLabels: allLabels.filter(isInCurrentSeason) };
     }
     return this.currentSeasonCache.currentLabels;
-  }
-
-  private reportBrokenTree(): void {
-    void this.showBrokenTreeAlert();
-    this.errorSheet.clubStructureError(this.account.getCurrentUser().email, this.clubs.getCurrentClub().club);
-  }
-
-  private async showBrokenTreeAlert(): Promise<void> {
-    const alert = await this.alerts.create({
-      header: 'contacts.structure.header',
-      message: 'contacts.structure.message',
-      buttons: ['Ok'],
-    });
-    await alert.present();
   }
 }
 

@@ -310,6 +310,25 @@ export class AvailabilityViewComponent {
     return !isFull;
   }
 
+  private confirmChange(): Promise<boolean> {
+    const textKey = 'event.doYouWantToChange';
+    const question = this.isMe()
+      ? `${textKey}.${this.event().eventType}`
+      : this.language.text(`${textKey}.other`, this.nameParams());
+    return this.alerts.confirm(question, undefined, `${textKey}.yes`, `${textKey}.no`);
+  }
+
+  /** Returns whether all places are taken. Loads the answers first if they aren't known yet. */
+  private async checkIfFull(): Promise<boolean> {
+    const { eventFixtureId, eventUsersData, responseOptions } = this.event();
+    const needsAnswers = !eventUsersData && !!responseOptions?.spaces;
+    if (needsAnswers) {
+      await this.events.getInviteData(eventFixtureId);
+    }
+    const event = this.events.findEvent(eventFixtureId) ?? this.event();
+    return freePlacesLeft(event) === 0;
+  }
+
   /** Tells the person that the event is full, and asks whether they want to answer "No". */
   private confirmDecline(): Promise<boolean> {
     const question = this.isMe()
@@ -433,25 +452,6 @@ export class AvailabilityViewComponent {
       }),
     );
     return usersWithContacts.flat();
-  }
-
-  /** Returns whether all places are taken. Loads the answers first if they aren't known yet. */
-  private async checkIfFull(): Promise<boolean> {
-    const { eventFixtureId, eventUsersData, responseOptions } = this.event();
-    const needsAnswers = !eventUsersData && !!responseOptions?.spaces;
-    if (needsAnswers) {
-      await this.events.getInviteData(eventFixtureId);
-    }
-    const event = this.events.findEvent(eventFixtureId) ?? this.event();
-    return freePlacesLeft(event) === 0;
-  }
-
-  private confirmChange(): Promise<boolean> {
-    const textKey = 'event.doYouWantToChange';
-    const question = this.isMe()
-      ? `${textKey}.${this.event().eventType}`
-      : this.language.text(`${textKey}.other`, this.nameParams());
-    return this.alerts.confirm(question, undefined, `${textKey}.yes`, `${textKey}.no`);
   }
 
   /** Whether the event is over, in the club's time zone. */

@@ -265,6 +265,12 @@ export class SectionEventsListComponent {
     }
   }
 
+  private waitForRendering(): Promise<void> {
+    return new Promise((resolve) => {
+      afterNextRender({ read: () => resolve() }, { injector: this.injector });
+    });
+  }
+
   /**
    * Updates the current day while the person scrolls. Ignores the days that the list passes during an automatic
    * movement.
@@ -343,11 +349,5 @@ export class SectionEventsListComponent {
     const month = this.dates.toFormat(date, 'LLLL');
     const textKey = count ? 'events.section.loaded' : 'events.section.noneIn';
     void this.toasts.presentToast(this.language.text(textKey, { count, month }));
-  }
-
-  private waitForRendering(): Promise<void> {
-    return new Promise((resolve) => {
-      afterNextRender({ read: () => resolve() }, { injector: this.injector });
-    });
   }
 }

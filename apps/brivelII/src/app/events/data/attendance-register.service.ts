@@ -221,6 +221,12 @@ export class AttendanceRegisterService {
     this.socket.reconnected.pipe(takeUntilDestroyed()).subscribe(() => void this.reloadCheckIns());
   }
 
+  /** Loads the check-ins again, since the server may have refused some of those that were sent. */
+  private async confirmSentMarks(sentMarks: Marks): Promise<void> {
+    await this.reloadCheckIns();
+    this.recentlySentMarks.update((marks) => withoutMarks(marks, sentMarks.keys()));
+  }
+
   private rememberMarksOfOthers(): void {
     let previouslyPresent: ReadonlySet<string> | undefined;
     effect(() => {
@@ -362,12 +368,6 @@ export class AttendanceRegisterService {
     return isMarked
       ? this.events.selectForEvent(eventFixtureId, userAccountId, notifyUser, position, waitsOffline)
       : this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser, waitsOffline);
-  }
-
-  /** Loads the check-ins again, since the server may have refused some of those that were sent. */
-  private async confirmSentMarks(sentMarks: Marks): Promise<void> {
-    await this.reloadCheckIns();
-    this.recentlySentMarks.update((marks) => withoutMarks(marks, sentMarks.keys()));
   }
 
   private async reloadCheckIns(): Promise<void> {

@@ -101,6 +101,32 @@ export class EventFeesService {
     return loadedProducts;
   }
 
+  private async loadProducts(ids: number[]): Promise<Product[] | false> {
+    const [products] = await Promise.all([this.clubProducts.getStripeProduct(ids), this.loadSeasons()]);
+    return products;
+  }
+
+  /** Loads the products of this season or of every season, with their types. */
+  private async loadSeasonProducts(
+    includeDeleted: boolean,
+    ofEverySeason: boolean,
+  ): Promise<Product[] | undefined> {
+    const [season, types] = await Promise.all([
+      this.clubProducts.getCurrentClubSeason(),
+      this.clubProducts.getProductTypes(),
+    ]);
+    if (!season) return undefined;
+
+    this.currentSeason.set(season);
+    const seasonId = ofEverySeason ? -1 : season.clubSeasonId;
+    const products = (await this.clubProducts.getProducts(seasonId, includeDeleted)) || [];
+    const productTypes = types || [];
+    return products.map((product) => ({
+      ...product,
+      productType: productTypes.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
+    }));
+  }
+
   private addToProducts(newProducts: Product[]): void {
     this.products.update((products = []) => withoutDuplicates([...products, ...newProducts]));
   }
@@ -283,6 +309,15 @@ export class EventFeesService {
     }
   }
 
+  private async createFirstSeason(): Promise<ClubSeason | undefined> {
+    const isConfirmed = await this.alerts.confirm(
+      'manageClub.products.defineClubSeason',
+      'manageClub.products.defineClubSeasonExplain',
+      'Continue',
+    );
+    return isConfirmed ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
+  }
+
   /**
    * Shows the match fees of an event. If they weren't charged yet, or not to the given member, opens the page to charge
    * them.
@@ -421,6 +456,55 @@ export class EventFeesService {
     await this.modals.open(assignMatchFees, inputs, sidePanel);
   }
 
+  /**
+   * The products for which people can be charged, with the usual one first. If the event sells nothing yet, the manager
+   * chooses. Returns undefined if no ticket was chosen, and false if the manager cancelled or the products couldn't be
+   * loaded.
+   */
+  private async chooseProductsToCharge(
+    event: EventFixture,
+    seasonProducts: Product[],
+    productId: number | undefined,
+  ): Promise<Product[] | false | undefined> {
+    const productIds = productId ? [productId] : (event.stripeProductIds ?? []);
+    const loadedProducts = productIds.length ? await this.clubProducts.getStripeProduct(productIds) : [];
+    // The event's own price couldn't be loaded, so don't offer another one in its place.
+    if (!loadedProducts) return false;
+
+    const eventProducts = withoutPreviousPasses(loadedProducts);
+    if (event.eventType === 'Fixture') {
+      return eventProducts.length ? eventProducts.slice(0, 1) : this.chooseMatchFee(event, seasonProducts);
+    }
+    if (!productIds.length) return this.chooseTickets(event);
+    return eventProducts.length > 1 ? this.askForUsualProduct(eventProducts) : eventProducts;
+  }
+
+  /** The match fee for the event's team. If there are several, the manager chooses. */
+  private async chooseMatchFee(
+    event: EventFixture,
+    seasonProducts: Product[],
+  ): Promise<Product[] | false | undefined> {
+    const labels = this.labels.getSeasonContactLabelsById(0);
+    const matchFees = productsForEvent(seasonProducts, ProductType.MatchFee, event, labels);
+    if (matchFees.length < 2) return matchFees;
+
+    const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
+    if (!chosen) return false;
+    // The chosen product may have been created only now, so load it.
+    const { stripeProductIds } = chosen;
+    return stripeProductIds.length ? this.clubProducts.getStripeProduct(stripeProductIds) : undefined;
+  }
+
+  private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
+    const chosen = await this.openChooseProduct(ProductType.Ticket, event);
+    const productIds = chosen?.stripeProductIds ?? [];
+    if (!productIds.length) return undefined;
+
+    const tickets = await this.clubProducts.getStripeProduct(productIds);
+    const hasSeveral = tickets && tickets.length > 1;
+    return hasSeveral ? this.askForUsualProduct(tickets) : tickets;
+  }
+
   private async explainMissingPrice({ stripeProductIds }: EventFixture): Promise<void> {
     const isPriceUnavailable = !!stripeProductIds?.length;
     if (isPriceUnavailable) {
@@ -543,55 +627,6 @@ export class EventFeesService {
     return this.resolution.isMobileResolution ? '' : '-md';
   }
 
-  /**
-   * The products for which people can be charged, with the usual one first. If the event sells nothing yet, the manager
-   * chooses. Returns undefined if no ticket was chosen, and false if the manager cancelled or the products couldn't be
-   * loaded.
-   */
-  private async chooseProductsToCharge(
-    event: EventFixture,
-    seasonProducts: Product[],
-    productId: number | undefined,
-  ): Promise<Product[] | false | undefined> {
-    const productIds = productId ? [productId] : (event.stripeProductIds ?? []);
-    const loadedProducts = productIds.length ? await this.clubProducts.getStripeProduct(productIds) : [];
-    // The event's own price couldn't be loaded, so don't offer another one in its place.
-    if (!loadedProducts) return false;
-
-    const eventProducts = withoutPreviousPasses(loadedProducts);
-    if (event.eventType === 'Fixture') {
-      return eventProducts.length ? eventProducts.slice(0, 1) : this.chooseMatchFee(event, seasonProducts);
-    }
-    if (!productIds.length) return this.chooseTickets(event);
-    return eventProducts.length > 1 ? this.askForUsualProduct(eventProducts) : eventProducts;
-  }
-
-  /** The match fee for the event's team. If there are several, the manager chooses. */
-  private async chooseMatchFee(
-    event: EventFixture,
-    seasonProducts: Product[],
-  ): Promise<Product[] | false | undefined> {
-    const labels = this.labels.getSeasonContactLabelsById(0);
-    const matchFees = productsForEvent(seasonProducts, ProductType.MatchFee, event, labels);
-    if (matchFees.length < 2) return matchFees;
-
-    const chosen = await this.openChooseProduct(ProductType.MatchFee, event);
-    if (!chosen) return false;
-    // The chosen product may have been created only now, so load it.
-    const { stripeProductIds } = chosen;
-    return stripeProductIds.length ? this.clubProducts.getStripeProduct(stripeProductIds) : undefined;
-  }
-
-  private async chooseTickets(event: EventFixture): Promise<Product[] | false | undefined> {
-    const chosen = await this.openChooseProduct(ProductType.Ticket, event);
-    const productIds = chosen?.stripeProductIds ?? [];
-    if (!productIds.length) return undefined;
-
-    const tickets = await this.clubProducts.getStripeProduct(productIds);
-    const hasSeveral = tickets && tickets.length > 1;
-    return hasSeveral ? this.askForUsualProduct(tickets) : tickets;
-  }
-
   /** Asks which product most people pay, and puts it first. */
   private async askForUsualProduct(products: Product[]): Promise<Product[] | undefined> {
     const usualProduct = await this.alerts.choose(
@@ -603,32 +638,6 @@ export class EventFeesService {
     return [usualProduct, ...products.filter((product) => product !== usualProduct)];
   }
 
-  private async loadProducts(ids: number[]): Promise<Product[] | false> {
-    const [products] = await Promise.all([this.clubProducts.getStripeProduct(ids), this.loadSeasons()]);
-    return products;
-  }
-
-  /** Loads the products of this season or of every season, with their types. */
-  private async loadSeasonProducts(
-    includeDeleted: boolean,
-    ofEverySeason: boolean,
-  ): Promise<Product[] | undefined> {
-    const [season, types] = await Promise.all([
-      this.clubProducts.getCurrentClubSeason(),
-      this.clubProducts.getProductTypes(),
-    ]);
-    if (!season) return undefined;
-
-    this.currentSeason.set(season);
-    const seasonId = ofEverySeason ? -1 : season.clubSeasonId;
-    const products = (await this.clubProducts.getProducts(seasonId, includeDeleted)) || [];
-    const productTypes = types || [];
-    return products.map((product) => ({
-      ...product,
-      productType: productTypes.find((type) => type.stripeProductTypeId === product.stripeProductTypeId),
-    }));
-  }
-
   private async loadSeasons(): Promise<void> {
     const [allSeasons, currentSeason] = await Promise.all([
       this.clubProducts.getAllClubSeasons(),
@@ -636,15 +645,6 @@ export class EventFeesService {
     ]);
     this.allClubSeasons.set(allSeasons || []);
     this.currentSeason.set(currentSeason || undefined);
-  }
-
-  private async createFirstSeason(): Promise<ClubSeason | undefined> {
-    const isConfirmed = await this.alerts.confirm(
-      'manageClub.products.defineClubSeason',
-      'manageClub.products.defineClubSeasonExplain',
-      'Continue',
-    );
-    return isConfirmed ? this.modals.open(seasonEditor, {}, sidePanel) : undefined;
   }
 
   /** Warns the manager if a ticket can be paid later, because that doesn't work with limited places. */

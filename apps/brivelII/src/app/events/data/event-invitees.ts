@@ -131,6 +131,34 @@ export abstract class EventInvitees extends EventSync {
     }, collectingTime);
   }
 
+  /** Loads the invited people of all events for which they were requested since the last time. */
+  private async loadCollectedEvents(): Promise<void> {
+    const eventIds = [...(this.eventIdsToLoad.value ?? [])];
+    this.eventIdsToLoad.next(undefined);
+    if (!eventIds.length) return;
+
+    const { club } = this.clubs.getCurrentClub();
+    const idsOnScreen = new Set(eventIds.filter((id) => this.eventIdsOnScreen.delete(id)));
+    const idsAhead = eventIds.filter((id) => !idsOnScreen.has(id));
+    try {
+      if (idsOnScreen.size) {
+        await this.getEventFixturesUsers([...idsOnScreen]);
+      }
+      if (idsAhead.length) {
+        await this.getEventFixturesUsers(idsAhead, {}, true);
+      }
+    } catch (error) {
+      const isTimeout = error instanceof RequestError && error.reason === 'late';
+      const isSameClub = club === this.clubs.getCurrentClub().club;
+      if (!isTimeout || !isSameClub) throw error;
+
+      // Some cards still wait for these people, and nothing else would load them again.
+      for (const id of eventIds) {
+        this.getEventUserStats(id, true, !idsOnScreen.has(id));
+      }
+    }
+  }
+
   /** Loads the invited people. Without an answer in time, returns those that are stored on the device. */
   async loadInvitedOrStored(eventFixtureId: number): Promise<EventUser[]> {
     const storedUsers = this.findStoredEvent(eventFixtureId)?.eventUsersData?.data;
@@ -335,6 +363,16 @@ export abstract class EventInvitees extends EventSync {
     return textsByMember;
   }
 
+  /** For example "Hillside R v Under 12 Otters,  @ 3:00 PM". */
+  private sameDayText(event: EventFixture, labels: ContactLabel[]): string {
+    const { opponent, title, contactLabelIds, matchTime } = event;
+    const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;
+    const shortTitle = [...(opponent || title)].slice(0, 10).join('');
+    const teamText = team ? `${escapeMarkup(team)}, ` : '';
+    const timeText = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';
+    return `${escapeMarkup(shortTitle)} v ${teamText}${timeText}`;
+  }
+
   /** Adds to each invited person the other events for which they are selected. */
   processOtherSelectionData(event: EventFixture): EventFixture {
     const { eventUsersData } = event;
@@ -480,34 +518,6 @@ export abstract class EventInvitees extends EventSync {
     }
   }
 
-  /** Loads the invited people of all events for which they were requested since the last time. */
-  private async loadCollectedEvents(): Promise<void> {
-    const eventIds = [...(this.eventIdsToLoad.value ?? [])];
-    this.eventIdsToLoad.next(undefined);
-    if (!eventIds.length) return;
-
-    const { club } = this.clubs.getCurrentClub();
-    const idsOnScreen = new Set(eventIds.filter((id) => this.eventIdsOnScreen.delete(id)));
-    const idsAhead = eventIds.filter((id) => !idsOnScreen.has(id));
-    try {
-      if (idsOnScreen.size) {
-        await this.getEventFixturesUsers([...idsOnScreen]);
-      }
-      if (idsAhead.length) {
-        await this.getEventFixturesUsers(idsAhead, {}, true);
-      }
-    } catch (error) {
-      const isTimeout = error instanceof RequestError && error.reason === 'late';
-      const isSameClub = club === this.clubs.getCurrentClub().club;
-      if (!isTimeout || !isSameClub) throw error;
-
-      // Some cards still wait for these people, and nothing else would load them again.
-      for (const id of eventIds) {
-        this.getEventUserStats(id, true, !idsOnScreen.has(id));
-      }
-    }
-  }
-
   private async storeInvited(usersByEvent: [eventFixtureId: number, users: EventUser[]][]): Promise<void> {
     const signedInId = this.account.getCurrentUser().userAccountId;
     this.eventUserMap.updateMap(usersByEvent);
@@ -518,16 +528,6 @@ export abstract class EventInvitees extends EventSync {
     if (changedEvents.length) {
       await this.mergeEvents(changedEvents, { knownOnly: true });
     }
-  }
-
-  /** For example "Hillside R v Under 12 Otters,  @ 3:00 PM". */
-  private sameDayText(event: EventFixture, labels: ContactLabel[]): string {
-    const { opponent, title, contactLabelIds, matchTime } = event;
-    const team = labels.find(({ contactLabelId }) => contactLabelId === contactLabelIds[0])?.name;
-    const shortTitle = [...(opponent || title)].slice(0, 10).join('');
-    const teamText = team ? `${escapeMarkup(team)}, ` : '';
-    const timeText = matchTime > 0 ? ` @ ${this.dates.toFormat(matchTime, 'h:mm a')}` : '';
-    return `${escapeMarkup(shortTitle)} v ${teamText}${timeText}`;
   }
 }
 

@@ -123,6 +123,24 @@ export class EventPickersService {
     return this.modals.open(venueForm, { location, suggestNewLocation, isAdminEdit }, sidePanel);
   }
 
+  private blankVenue(event?: EventFixture): EventVenue {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    return {
+      addressId: -1,
+      addressBookId,
+      venueName: '',
+      homeFixture: 'Unknown',
+      address1: '',
+      address2: '',
+      address3: '',
+      city: '',
+      state: '',
+      postCode: '',
+      ...(event && { addressType: event.eventType }),
+      country: this.account.getCurrentUser().countryName ?? '',
+    };
+  }
+
   /** Lets the person choose a league or cup, or create one for the team. Returns its id, or -1 for a friendly. */
   async selectCompetition(
     competitions: Competition[],
@@ -172,6 +190,26 @@ export class EventPickersService {
     const userWithContact = { ...eventUser, contact: contact ?? eventUser.contact };
     const inputs = { event, eventUser: userWithContact, ...access };
     return this.modals.open(eventRolePicker, inputs, { cssClass: 'modal-fullscreen-center' });
+  }
+
+  private managerAccess(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
+    const { contactLabelIds, eventType, creatorId } = event;
+    const labels = labelsById(this.contactLabels() ?? []);
+    const withoutSpecialRole = null;
+    return {
+      isManager: canManageEvent(event, contact, labels, eventUser),
+      defaultManager: canManageEvent(event, contact, labels, withoutSpecialRole),
+      managerReason: {
+        isAdmin: contact.voucherAdministrator,
+        isCreator: creatorId === contact.userAccountId,
+        teamManager: this.labels.isContactLabelManager(
+          contact.addressLabels,
+          contactLabelIds,
+          contact,
+          eventType,
+        ),
+      },
+    };
   }
 
   /** Opens a member's page over the event. */
@@ -304,44 +342,6 @@ export class EventPickersService {
     const topModal = await this.modalController.getTop();
     await topModal?.dismiss();
     return !!topModal;
-  }
-
-  private blankVenue(event?: EventFixture): EventVenue {
-    const { addressBookId } = this.clubs.getCurrentClub();
-    return {
-      addressId: -1,
-      addressBookId,
-      venueName: '',
-      homeFixture: 'Unknown',
-      address1: '',
-      address2: '',
-      address3: '',
-      city: '',
-      state: '',
-      postCode: '',
-      ...(event && { addressType: event.eventType }),
-      country: this.account.getCurrentUser().countryName ?? '',
-    };
-  }
-
-  private managerAccess(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
-    const { contactLabelIds, eventType, creatorId } = event;
-    const labels = labelsById(this.contactLabels() ?? []);
-    const withoutSpecialRole = null;
-    return {
-      isManager: canManageEvent(event, contact, labels, eventUser),
-      defaultManager: canManageEvent(event, contact, labels, withoutSpecialRole),
-      managerReason: {
-        isAdmin: contact.voucherAdministrator,
-        isCreator: creatorId === contact.userAccountId,
-        teamManager: this.labels.isContactLabelManager(
-          contact.addressLabels,
-          contactLabelIds,
-          contact,
-          eventType,
-        ),
-      },
-    };
   }
 }
 

@@ -93,6 +93,21 @@ export class EventSelectionService {
     }
   }
 
+  /**
+   * Whether this is the second tap of a double tap. The next row may just have moved under the thumb, so a tap at the
+   * same place counts, too.
+   */
+  private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
+    const last = this.lastSelection;
+    const isSoonAfterLast = last && Date.now() - last.at < DOUBLE_TAP_MS;
+    if (!isSoonAfterLast) return false;
+    if (last.userAccountId === userAccountId) return true;
+    if (!tap || last.x === undefined || last.y === undefined) return false;
+
+    const distance = Math.hypot(tap.clientX - last.x, tap.clientY - last.y);
+    return distance < SAME_PLACE_PX;
+  }
+
   /** Says that somebody is in the team, with a button to undo the selection. */
   private async showSelectedToast(eventUser: EventUser, notifyUser: boolean): Promise<void> {
     const { eventFixtureId, userAccountId, contact } = eventUser;
@@ -179,6 +194,21 @@ export class EventSelectionService {
       await this.loadOtherSelections(event);
     }
     this.selectMode.set(true);
+  }
+
+  private async loadOtherSelections(event: EventFixture): Promise<void> {
+    const { selectionDataLastUpdated = 0 } = event.eventUsersData ?? {};
+    const isUpToDate = selectionDataLastUpdated > Date.now() - OTHER_SELECTIONS_VALID_MS;
+    if (isUpToDate) return;
+
+    const teams = this.view.contactLabels() ?? [];
+    const loadSelections = () => this.events.getPlayerSelectionData(event, teams);
+    try {
+      await this.loader.withLoader(loadSelections, OTHER_SELECTIONS_TIMEOUT_MS);
+    } catch (error) {
+      // If this takes too long, the team can also be selected without knowing the other selections.
+      if (!(error instanceof TimeOutError)) throw error;
+    }
   }
 
   toggle({ eventUser: { userAccountId } }: InviteeRow): void {
@@ -274,40 +304,10 @@ export class EventSelectionService {
     }
   }
 
-  /**
-   * Whether this is the second tap of a double tap. The next row may just have moved under the thumb, so a tap at the
-   * same place counts, too.
-   */
-  private isSecondTap(userAccountId: number, tap?: MouseEvent): boolean {
-    const last = this.lastSelection;
-    const isSoonAfterLast = last && Date.now() - last.at < DOUBLE_TAP_MS;
-    if (!isSoonAfterLast) return false;
-    if (last.userAccountId === userAccountId) return true;
-    if (!tap || last.x === undefined || last.y === undefined) return false;
-
-    const distance = Math.hypot(tap.clientX - last.x, tap.clientY - last.y);
-    return distance < SAME_PLACE_PX;
-  }
-
   /** Players are notified of their selection only until the event begins. */
   private notifiesPlayers(): boolean {
     const event = this.view.event();
     return !!event && isUpcoming(event);
-  }
-
-  private async loadOtherSelections(event: EventFixture): Promise<void> {
-    const { selectionDataLastUpdated = 0 } = event.eventUsersData ?? {};
-    const isUpToDate = selectionDataLastUpdated > Date.now() - OTHER_SELECTIONS_VALID_MS;
-    if (isUpToDate) return;
-
-    const teams = this.view.contactLabels() ?? [];
-    const loadSelections = () => this.events.getPlayerSelectionData(event, teams);
-    try {
-      await this.loader.withLoader(loadSelections, OTHER_SELECTIONS_TIMEOUT_MS);
-    } catch (error) {
-      // If this takes too long, the team can also be selected without knowing the other selections.
-      if (!(error instanceof TimeOutError)) throw error;
-    }
   }
 
   /** Saves a change for one person. Their row can't be tapped meanwhile, or until the change waits for a network. */

@@ -153,6 +153,17 @@ export abstract class EventSync {
     });
   }
 
+  /**
+   * Loads again who has answered for the next events. A sync doesn't do this, because it only loads events that have
+   * changed.
+   */
+  private reloadAnswers(): void {
+    const [forceReload, isAhead] = [true, true];
+    for (const { eventFixtureId } of this.nextFamilyEvents()) {
+      this.getEventUserStats(eventFixtureId, forceReload, isAhead);
+    }
+  }
+
   private followChangesOfOthers(): void {
     this.socket
       .pushes('saveEvent')
@@ -163,6 +174,26 @@ export abstract class EventSync {
     // Members of other teams see other events, so load all of them again.
     const { rightsChanged, teamsChanged } = inject(StoredContactsService);
     merge(rightsChanged, teamsChanged).subscribe(() => runInBackground(this.reSyncAll(), 'The calendar'));
+  }
+
+  /** Updates the calendar after somebody else has changed an event. With `persist`, the event is stored on the device. */
+  private async applyPushedEvent(
+    { eventFixture, originUuid }: { eventFixture?: EventFixture; originUuid?: string },
+    persist: boolean,
+  ): Promise<void> {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const isOwnChange = originUuid === this.socket.uuid;
+    if (!eventFixture || isOwnChange || eventFixture.addressBookId !== addressBookId) return;
+
+    const { eventFixtureId } = eventFixture;
+    const needsNewAnswers = this.hasNewDayOrTeams(eventFixture);
+    // The pushed event has the answer of the person who changed it, not that of the signed-in person. It also doesn't
+    // say how many places are taken. So keep what is stored.
+    const { spacesTaken } = this.findStoredEvent(eventFixtureId) ?? eventFixture;
+    await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
+    if (!persist || needsNewAnswers) {
+      await this.getInviteData(eventFixtureId, true);
+    }
   }
 
   /** Loads events again after answers from before a restart of the app were sent. */
@@ -178,6 +209,13 @@ export abstract class EventSync {
         const forgetAnswers = () => this.pendingAnswers.removeSentInBackground(sentAnswers);
         runInBackground(reloading.finally(forgetAnswers), 'The calendar');
       });
+  }
+
+  private async reloadEvent(eventFixtureId: number): Promise<void> {
+    // The reply to an earlier request doesn't contain the change yet, so send a new request.
+    const validFor = 0;
+    await this.getEventFixture(eventFixtureId, validFor);
+    await this.getInviteData(eventFixtureId, true);
   }
 
   /** The current value of `viewEvents`, or an empty list until the events are loaded. */
@@ -383,17 +421,6 @@ export abstract class EventSync {
       .slice(0, NEXT_EVENTS_COUNT);
   }
 
-  /**
-   * Loads again who has answered for the next events. A sync doesn't do this, because it only loads events that have
-   * changed.
-   */
-  private reloadAnswers(): void {
-    const [forceReload, isAhead] = [true, true];
-    for (const { eventFixtureId } of this.nextFamilyEvents()) {
-      this.getEventUserStats(eventFixtureId, forceReload, isAhead);
-    }
-  }
-
   /** Loads the invited people of the next events in advance, because coaches need them at grounds without a network. */
   private preloadInvited(club: string): void {
     const hasChangedClub = club !== this.clubs.getCurrentClub().club;
@@ -530,26 +557,6 @@ export abstract class EventSync {
     return newestChange ? Math.min(newestChange, lastSyncAt) : lastSyncAt;
   }
 
-  /** Updates the calendar after somebody else has changed an event. With `persist`, the event is stored on the device. */
-  private async applyPushedEvent(
-    { eventFixture, originUuid }: { eventFixture?: EventFixture; originUuid?: string },
-    persist: boolean,
-  ): Promise<void> {
-    const { addressBookId } = this.clubs.getCurrentClub();
-    const isOwnChange = originUuid === this.socket.uuid;
-    if (!eventFixture || isOwnChange || eventFixture.addressBookId !== addressBookId) return;
-
-    const { eventFixtureId } = eventFixture;
-    const needsNewAnswers = this.hasNewDayOrTeams(eventFixture);
-    // The pushed event has the answer of the person who changed it, not that of the signed-in person. It also doesn't
-    // say how many places are taken. So keep what is stored.
-    const { spacesTaken } = this.findStoredEvent(eventFixtureId) ?? eventFixture;
-    await this.mergeEvents([{ ...eventFixture, eventUserStatus: undefined, spacesTaken }], { persist });
-    if (!persist || needsNewAnswers) {
-      await this.getInviteData(eventFixtureId, true);
-    }
-  }
-
   /** Whether the event has moved to another day or to other teams, so that the known answers don't apply any more. */
   protected hasNewDayOrTeams({ eventFixtureId, startDate, contactLabelIds }: EventFixture): boolean {
     const storedEvent = this.findStoredEvent(eventFixtureId);
@@ -557,12 +564,5 @@ export abstract class EventSync {
 
     const hasSameTeams = storedEvent.contactLabelIds.join() === contactLabelIds.join();
     return storedEvent.startDate !== startDate || !hasSameTeams;
-  }
-
-  private async reloadEvent(eventFixtureId: number): Promise<void> {
-    // The reply to an earlier request doesn't contain the change yet, so send a new request.
-    const validFor = 0;
-    await this.getEventFixture(eventFixtureId, validFor);
-    await this.getInviteData(eventFixtureId, true);
   }
 }

@@ -103,6 +103,136 @@ export class OpenEventActionsService {
     }
   }
 
+  private canShareResult(event: EventFixture): boolean {
+    const isPlayedMatch = event.eventType === 'Fixture' && eventStart(event) < Date.now();
+    if (!isPlayedMatch || !hasScore(event) || !this.view.isManager()) return false;
+
+    const teams = this.view.contactLabels() ?? [];
+    return this.newsfeedUtils.postPermission(teams, this.view.currentUser(), this.view.currentClub());
+  }
+
+  private async askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
+    const { ShareOptionsComponent } = await import('../components/share-options.component');
+    const menu = await this.popovers.create({ component: ShareOptionsComponent, event: tap });
+    await menu.present();
+    const { data: choice } = await menu.onDidDismiss<ShareChoice>();
+    return choice;
+  }
+
+  private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
+    await this.refreshNewsfeed();
+    const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
+    const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
+    if (isPosted) {
+      await this.toasts.presentToast('event.share.postedAlready');
+      return;
+    }
+
+    const isConfirmed = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
+    if (isConfirmed) {
+      const inputs = { postEventFixtureId: eventFixtureId };
+      const { newPost } = await import('@app/newsfeed/newsfeed.screens');
+      await this.modals.open(newPost, inputs, { cssClass: 'inset-growing-modal' });
+    }
+  }
+
+  private async shareLink(event: EventFixture): Promise<void> {
+    if (!isPublicEvent(event)) {
+      await this.toasts.presentToast('event.shareDraft');
+      return;
+    }
+    // Without this check, the dialog would open much later, when the network is back.
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return;
+
+    const published = await this.publishEvent(event);
+    const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
+    if (!htmlUrl) {
+      await this.toasts.presentToast('event.shareNotReady');
+      return;
+    }
+
+    const url = this.publicPageUrl(event, htmlUrl);
+    const content = this.contentToShare(event, url);
+    const isConfirmed = await this.confirmSharing(url);
+    if (!isConfirmed) return;
+
+    await this.sharing.shareWithOptions(content, { url }, () =>
+      this.userActions.recordOnce('hasSharedFixture'),
+    );
+  }
+
+  private publishEvent(event: EventFixture) {
+    const eventToPublish = { ...event, publishAttempted: 1 };
+    return this.runWithLoadingScreen(() =>
+      this.events.publishFixture(event.eventFixtureId, eventToPublish, { runNow: true }),
+    );
+  }
+
+  /** The URL of the event's page that the server has published. If there is none, the usual URL for events. */
+  private publicPageUrl({ eventFixtureId }: EventFixture, publishedUrl: string): string {
+    const isWebAddress = /^https?:/.test(toExternalUrl(publishedUrl) ?? '');
+    if (isWebAddress && publishedUrl.includes('events/event')) return publishedUrl;
+
+    const { club } = this.view.currentClub();
+    return `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
+  }
+
+  private contentToShare(event: EventFixture, url: string) {
+    const { eventType, matchTime, startDate } = event;
+    const teams = this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), eventType);
+    const title = `${teams} ${event.title}`.trim();
+    const date =
+      matchTime > 0
+        ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
+        : this.dates.toFormat(startDate, 'd LLLL yyyy');
+    return { title, description: `${title}, ${date}`, url };
+  }
+
+  /** Shows a link to the page, and asks whether to share it. */
+  private async confirmSharing(url: string): Promise<boolean> {
+    const alert = await this.alerts.create({
+      header: 'event.share.ready',
+      message: 'event.share.preview',
+      buttons: [
+        { text: 'Cancel', role: 'cancel' },
+        { text: 'event.share.now', role: 'share' },
+      ],
+    });
+    await alert.present();
+    this.addPreviewLink(alert, url);
+    const { role } = await alert.onDidDismiss();
+    return role === 'share';
+  }
+
+  /** Adds a link to the event's page. Browsers that block pop-up windows still open links that people tap. */
+  private addPreviewLink(alert: HTMLIonAlertElement, url: string): void {
+    const link = Object.assign(document.createElement('a'), {
+      href: url,
+      target: '_blank',
+      rel: 'noopener',
+      className: 'chip due',
+      textContent: this.language.text('event.share.inBrowser'),
+    });
+    const explanation = document.createElement('small');
+    explanation.textContent = this.language.text('event.share.whyPopUp');
+    const paragraph = document.createElement('p');
+    paragraph.append(link, document.createElement('br'), explanation);
+    alert.querySelector('.alert-message')?.append(paragraph);
+  }
+
+  /**
+   * Loads the latest posts, because another manager may have posted the result. Without a network, the posts on the
+   * device have to be enough.
+   */
+  private async refreshNewsfeed(): Promise<void> {
+    try {
+      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), LOADING_SCREEN_MS);
+    } catch (error) {
+      if (!(error instanceof UserFacingError)) throw error;
+    }
+  }
+
   /** Opens the menu with what people can do with the event. */
   async chooseOption(event: EventFixture, tap: Event): Promise<EventOption | undefined> {
     const { platformName, fixtureId, fieldName } = event.platformData ?? {};
@@ -284,120 +414,6 @@ export class OpenEventActionsService {
     await this.modals.open(editEvent, inputs, { ...sidePanel, backdropDismiss: false });
   }
 
-  private canShareResult(event: EventFixture): boolean {
-    const isPlayedMatch = event.eventType === 'Fixture' && eventStart(event) < Date.now();
-    if (!isPlayedMatch || !hasScore(event) || !this.view.isManager()) return false;
-
-    const teams = this.view.contactLabels() ?? [];
-    return this.newsfeedUtils.postPermission(teams, this.view.currentUser(), this.view.currentClub());
-  }
-
-  private async askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
-    const { ShareOptionsComponent } = await import('../components/share-options.component');
-    const menu = await this.popovers.create({ component: ShareOptionsComponent, event: tap });
-    await menu.present();
-    const { data: choice } = await menu.onDidDismiss<ShareChoice>();
-    return choice;
-  }
-
-  private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
-    await this.refreshNewsfeed();
-    const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
-    const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
-    if (isPosted) {
-      await this.toasts.presentToast('event.share.postedAlready');
-      return;
-    }
-
-    const isConfirmed = await this.alerts.confirm('event.shareOnNewsfeed', 'event.shareOnNewsfeedMsg', 'Ok');
-    if (isConfirmed) {
-      const inputs = { postEventFixtureId: eventFixtureId };
-      const { newPost } = await import('@app/newsfeed/newsfeed.screens');
-      await this.modals.open(newPost, inputs, { cssClass: 'inset-growing-modal' });
-    }
-  }
-
-  /**
-   * Loads the latest posts, because another manager may have posted the result. Without a network, the posts on the
-   * device have to be enough.
-   */
-  private async refreshNewsfeed(): Promise<void> {
-    try {
-      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), LOADING_SCREEN_MS);
-    } catch (error) {
-      if (!(error instanceof UserFacingError)) throw error;
-    }
-  }
-
-  private async shareLink(event: EventFixture): Promise<void> {
-    if (!isPublicEvent(event)) {
-      await this.toasts.presentToast('event.shareDraft');
-      return;
-    }
-    // Without this check, the dialog would open much later, when the network is back.
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return;
-
-    const published = await this.publishEvent(event);
-    const htmlUrl = typeof published === 'object' ? published.htmlUrl : undefined;
-    if (!htmlUrl) {
-      await this.toasts.presentToast('event.shareNotReady');
-      return;
-    }
-
-    const url = this.publicPageUrl(event, htmlUrl);
-    const content = this.contentToShare(event, url);
-    const isConfirmed = await this.confirmSharing(url);
-    if (!isConfirmed) return;
-
-    await this.sharing.shareWithOptions(content, { url }, () =>
-      this.userActions.recordOnce('hasSharedFixture'),
-    );
-  }
-
-  /** The URL of the event's page that the server has published. If there is none, the usual URL for events. */
-  private publicPageUrl({ eventFixtureId }: EventFixture, publishedUrl: string): string {
-    const isWebAddress = /^https?:/.test(toExternalUrl(publishedUrl) ?? '');
-    if (isWebAddress && publishedUrl.includes('events/event')) return publishedUrl;
-
-    const { club } = this.view.currentClub();
-    return `${Environment.webHost}/club/${club}/event/${eventFixtureId}`;
-  }
-
-  private contentToShare(event: EventFixture, url: string) {
-    const { eventType, matchTime, startDate } = event;
-    const teams = this.generalUtils.getTeamsSentence(this.view.eventContactLabels(), eventType);
-    const title = `${teams} ${event.title}`.trim();
-    const date =
-      matchTime > 0
-        ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
-        : this.dates.toFormat(startDate, 'd LLLL yyyy');
-    return { title, description: `${title}, ${date}`, url };
-  }
-
-  /** Shows a link to the page, and asks whether to share it. */
-  private async confirmSharing(url: string): Promise<boolean> {
-    const alert = await this.alerts.create({
-      header: 'event.share.ready',
-      message: 'event.share.preview',
-      buttons: [
-        { text: 'Cancel', role: 'cancel' },
-        { text: 'event.share.now', role: 'share' },
-      ],
-    });
-    await alert.present();
-    this.addPreviewLink(alert, url);
-    const { role } = await alert.onDidDismiss();
-    return role === 'share';
-  }
-
-  private publishEvent(event: EventFixture) {
-    const eventToPublish = { ...event, publishAttempted: 1 };
-    return this.runWithLoadingScreen(() =>
-      this.events.publishFixture(event.eventFixtureId, eventToPublish, { runNow: true }),
-    );
-  }
-
   /**
    * Shows the loading screen during the work, but only for a few seconds. If the work takes longer, the person can use
    * the page again.
@@ -410,22 +426,6 @@ export class OpenEventActionsService {
       if (error instanceof TimeOutError) return result;
       throw error;
     }
-  }
-
-  /** Adds a link to the event's page. Browsers that block pop-up windows still open links that people tap. */
-  private addPreviewLink(alert: HTMLIonAlertElement, url: string): void {
-    const link = Object.assign(document.createElement('a'), {
-      href: url,
-      target: '_blank',
-      rel: 'noopener',
-      className: 'chip due',
-      textContent: this.language.text('event.share.inBrowser'),
-    });
-    const explanation = document.createElement('small');
-    explanation.textContent = this.language.text('event.share.whyPopUp');
-    const paragraph = document.createElement('p');
-    paragraph.append(link, document.createElement('br'), explanation);
-    alert.querySelector('.alert-message')?.append(paragraph);
   }
 
   /**

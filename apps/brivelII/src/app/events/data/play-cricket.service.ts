@@ -126,6 +126,25 @@ export class PlayCricketService {
     }
   }
 
+  private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
+    const isDue = page.isManager() && (this.isDateCheckDue(event) || this.isResultCheckDue(event));
+    if (!force && !isDue) return;
+
+    page.checkedPlatform.set(true);
+    const scorecard = await this.getScoredcardAPI(event);
+    if (!scorecard) return;
+
+    const { match_date: date, ground_name: ground, result_description } = scorecard;
+    const changes = differencesOnPlatform(event, { date, ground }, this.dates);
+    const platform = {
+      name: 'Play Cricket',
+      cancellation: cancellationText(result_description),
+      hasNewResult: this.hasNewResult(event, scorecard),
+    };
+    const checkedEvent = await this.applyPlatformChanges(page, event, changes, force, platform);
+    await this.updateAndSaveEvent(scorecard, checkedEvent);
+  }
+
   async fullTimeCheck(
     page: CheckingPage,
     event: EventFixture,
@@ -149,6 +168,25 @@ export class PlayCricketService {
     } else if (this.isResultCheckDue(checkedEvent) && !noRefresh) {
       await page.doRefresh?.();
     }
+  }
+
+  private async checkDateAndTime(
+    page: CheckingPage,
+    event: EventFixture,
+    force: boolean,
+  ): Promise<EventFixture> {
+    page.checkedPlatform.set(true);
+    const detail = await this.getFAFixtureDetail(event);
+    if (!detail) return event;
+
+    const { match_date: date, match_time: time, scoreText } = detail;
+    const changes = differencesOnPlatform(event, { date, time }, this.dates);
+    const platform = {
+      name: 'FullTime',
+      cancellation: cancellationText(scoreText),
+      hasNewResult: this.hasNewResult(event, detail),
+    };
+    return this.applyPlatformChanges(page, event, changes, force, platform);
   }
 
   private async updateResultFromFullTime(event: EventFixture): Promise<void> {
@@ -187,6 +225,22 @@ export class PlayCricketService {
     return acceptedFields;
   }
 
+  private confirmChange(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
+    const { type, previous, update } = change;
+    const valueText = (value: string | number) =>
+      type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
+    const unknownText = this.language.text(type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue');
+    const question = this.language.text('event.platform.question', {
+      type: this.language.text(`event.platform.${type}`),
+      platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
+      previous: previous === undefined ? unknownText : valueText(previous),
+      update: valueText(update),
+    });
+    return this.alerts.confirm('event.platform.changed', question, 'event.Yes', 'event.No', {
+      subHeader: showTitle ? event.title : undefined,
+    });
+  }
+
   private async fieldsForChange(
     { type, update }: PlatformChange,
     event: EventFixture,
@@ -195,6 +249,21 @@ export class PlayCricketService {
     if (type === 'date') return fieldsForNewDay(event, Number(update), this.dates);
     if (type === 'time') return fieldsForNewTime(event, String(update), this.dates);
     return this.chooseVenue(event, String(update), page);
+  }
+
+  /** Lets the person choose the venue, because the club may know it by another name. */
+  private async chooseVenue(
+    event: EventFixture,
+    suggestedName: string,
+    page: Pick<CheckingPage, 'setMap'>,
+  ): Promise<Partial<EventFixture>> {
+    const suggestion = { value: suggestedName };
+    const choice = await this.pickers.selectLocation(undefined, event, { suggestion });
+    if (!choice) return {};
+
+    const locationAddress = cleanVenue(choice.venue);
+    page.setMap?.(this.eventUtils.setUpTheMap(locationAddress));
+    return { locationAddress };
   }
 
   /**
@@ -400,25 +469,6 @@ export class PlayCricketService {
     return !isFinal && hasBegun && isOnPlatform && isLastCheckOlderThan(event, checkInterval);
   }
 
-  private async checkDateAndTime(
-    page: CheckingPage,
-    event: EventFixture,
-    force: boolean,
-  ): Promise<EventFixture> {
-    page.checkedPlatform.set(true);
-    const detail = await this.getFAFixtureDetail(event);
-    if (!detail) return event;
-
-    const { match_date: date, match_time: time, scoreText } = detail;
-    const changes = differencesOnPlatform(event, { date, time }, this.dates);
-    const platform = {
-      name: 'FullTime',
-      cancellation: cancellationText(scoreText),
-      hasNewResult: this.hasNewResult(event, detail),
-    };
-    return this.applyPlatformChanges(page, event, changes, force, platform);
-  }
-
   /** Whether the platform has another result, which `updateAndSaveEvent` then saves. */
   private hasNewResult(
     event: EventFixture,
@@ -426,25 +476,6 @@ export class PlayCricketService {
   ): boolean {
     const changedFields = changedResultFields(event, platformMatch);
     return this.eventRights.canManage(event) && Object.keys(changedFields).length > 0;
-  }
-
-  private async playCricketCheck(page: CheckingPage, event: EventFixture, force: boolean): Promise<void> {
-    const isDue = page.isManager() && (this.isDateCheckDue(event) || this.isResultCheckDue(event));
-    if (!force && !isDue) return;
-
-    page.checkedPlatform.set(true);
-    const scorecard = await this.getScoredcardAPI(event);
-    if (!scorecard) return;
-
-    const { match_date: date, ground_name: ground, result_description } = scorecard;
-    const changes = differencesOnPlatform(event, { date, ground }, this.dates);
-    const platform = {
-      name: 'Play Cricket',
-      cancellation: cancellationText(result_description),
-      hasNewResult: this.hasNewResult(event, scorecard),
-    };
-    const checkedEvent = await this.applyPlatformChanges(page, event, changes, force, platform);
-    await this.updateAndSaveEvent(scorecard, checkedEvent);
   }
 
   /**
@@ -538,37 +569,6 @@ export class PlayCricketService {
     const replacesEvent = (other: EventFixture) =>
       platformKey(other) === key && isExistingEvent(other) && !isCancelled(other);
     return this.events.events.some(replacesEvent);
-  }
-
-  /** Lets the person choose the venue, because the club may know it by another name. */
-  private async chooseVenue(
-    event: EventFixture,
-    suggestedName: string,
-    page: Pick<CheckingPage, 'setMap'>,
-  ): Promise<Partial<EventFixture>> {
-    const suggestion = { value: suggestedName };
-    const choice = await this.pickers.selectLocation(undefined, event, { suggestion });
-    if (!choice) return {};
-
-    const locationAddress = cleanVenue(choice.venue);
-    page.setMap?.(this.eventUtils.setUpTheMap(locationAddress));
-    return { locationAddress };
-  }
-
-  private confirmChange(change: PlatformChange, event: EventFixture, showTitle: boolean): Promise<boolean> {
-    const { type, previous, update } = change;
-    const valueText = (value: string | number) =>
-      type === 'date' ? this.dates.toFormat(Number(value), 'dd/MM/yyyy') : String(value);
-    const unknownText = this.language.text(type === 'time' ? 'event.timeTBC' : 'event.platform.noVenue');
-    const question = this.language.text('event.platform.question', {
-      type: this.language.text(`event.platform.${type}`),
-      platform: camelCaseToCapitalizedHyphenated(event.platformData?.platformName ?? ''),
-      previous: previous === undefined ? unknownText : valueText(previous),
-      update: valueText(update),
-    });
-    return this.alerts.confirm('event.platform.changed', question, 'event.Yes', 'event.No', {
-      subHeader: showTitle ? event.title : undefined,
-    });
   }
 
   private showError(message: string): false {

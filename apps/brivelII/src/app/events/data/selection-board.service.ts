@@ -279,6 +279,33 @@ export class SelectionBoardService {
     return sortSelectionManagerData(rows.map((row) => this.withCheckedMembership(row)));
   }
 
+  private inviteeRows(event: EventFixture): SelectionRow[] | undefined {
+    if (!event.eventUsersData) return undefined;
+
+    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
+      showGuardians: this.showGuardians(),
+      withAges: true,
+    });
+    const { selectedTeam, viewListData } = inviteeLists(event, summary);
+    return [...selectedTeam, ...viewListData].map((row) => ({
+      ...row,
+      listOrder: listOrderByStatus[row.eventStatus] ?? UNKNOWN_ANSWER_ORDER,
+    }));
+  }
+
+  private squadRows({ contactLabel }: SelectionColumn): SelectionRow[] {
+    const isInSquad = (teamRole: AddressLabel) => {
+      const isInTeam = isLive(teamRole) && teamRole.contactLabelId === contactLabel?.contactLabelId;
+      return isInTeam && (this.showGuardians() || teamRole.clubRole.name !== 'Guardian');
+    };
+    const members = this.eventRights.members() ?? [];
+    return members
+      .filter(
+        (member) => !isDeletedMember(member) && !isWaiting(member) && member.addressLabels.some(isInSquad),
+      )
+      .map(squadRow);
+  }
+
   private withCheckedMembership(row: SelectionRow): SelectionRow {
     const { eventUser } = row;
     const { contact } = eventUser;
@@ -396,32 +423,5 @@ export class SelectionBoardService {
 
     const data = withPendingChanges(eventUsersData.data, this.pendingUpdates(), eventFixtureId);
     return { ...event, eventUsersData: { ...eventUsersData, data } };
-  }
-
-  private inviteeRows(event: EventFixture): SelectionRow[] | undefined {
-    if (!event.eventUsersData) return undefined;
-
-    const summary = this.eventUtils.checkInviteData(event, event.eventUsersData, event.addressBookId, {
-      showGuardians: this.showGuardians(),
-      withAges: true,
-    });
-    const { selectedTeam, viewListData } = inviteeLists(event, summary);
-    return [...selectedTeam, ...viewListData].map((row) => ({
-      ...row,
-      listOrder: listOrderByStatus[row.eventStatus] ?? UNKNOWN_ANSWER_ORDER,
-    }));
-  }
-
-  private squadRows({ contactLabel }: SelectionColumn): SelectionRow[] {
-    const isInSquad = (teamRole: AddressLabel) => {
-      const isInTeam = isLive(teamRole) && teamRole.contactLabelId === contactLabel?.contactLabelId;
-      return isInTeam && (this.showGuardians() || teamRole.clubRole.name !== 'Guardian');
-    };
-    const members = this.eventRights.members() ?? [];
-    return members
-      .filter(
-        (member) => !isDeletedMember(member) && !isWaiting(member) && member.addressLabels.some(isInSquad),
-      )
-      .map(squadRow);
   }
 }

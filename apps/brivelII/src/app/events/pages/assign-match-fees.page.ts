@@ -194,6 +194,106 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     this.hasPeopleError.set(!isPrepared);
   }
 
+  /** Prepares the list of people and prices. Returns false if the people can't be loaded. */
+  private async setUpView(): Promise<boolean> {
+    const event = this.event();
+    if (!event?.eventUsersData) return false;
+
+    const isMatch = event.eventType === 'Fixture';
+    const people = this.peopleToCharge(event, this.summariseInvitees(event, event.eventUsersData));
+    const peopleIds = people.map(({ userAccountId }) => userAccountId);
+    const passHolderIds = isMatch ? new Set<number>() : await this.fees.findPassHolders(event, peopleIds);
+    if (!passHolderIds) return false;
+
+    const members = this.leaveOutGuests(people, event);
+    const payers = isMatch
+      ? this.leaveOutNonPlayers(members)
+      : this.leaveOutPassHolders(members, passHolderIds);
+    const rows = payers.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
+    this.selectedTeam.set(rows.sort(this.eventUtils.sortListData));
+    if (rows.length) {
+      void this.loadPrices.run();
+    }
+    if (isMatch) {
+      void this.checkMemberships(rows);
+    }
+    if (this.targetUserAccountIds().length && rows.length) {
+      void this.fees.explainCharging(event);
+    }
+    return true;
+  }
+
+  /** Returns the people who were given as an input, or otherwise everybody who played or attended. */
+  private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
+    const chosenIds = this.targetUserAccountIds();
+    const hasChosenPeople = chosenIds.length > 0;
+    const isChosen = ({ userAccountId }: EventUser) => chosenIds.includes(userAccountId);
+
+    if (event.eventType === 'Fixture') {
+      const players = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
+      return hasChosenPeople ? players.filter(isChosen) : players;
+    }
+    // Look among all invited people, because members can't answer that they are coming until they have a ticket.
+    if (hasChosenPeople) return summary.invited.filter(isChosen);
+
+    const isBeforeEvent = !summary.attendance.length && isUpcoming(event);
+    return isBeforeEvent ? summary.available : summary.attendance;
+  }
+
+  private summariseInvitees(
+    event: EventFixture,
+    invitees: NonNullable<EventFixture['eventUsersData']>,
+  ): InviteSummary {
+    const { addressBookId } = this.clubs.getCurrentClub();
+    const hasChosenPeople = this.targetUserAccountIds().length > 0;
+    return this.eventUtils.checkInviteData(event, invitees, addressBookId, {
+      withAges: event.eventType !== 'Fixture',
+      // Parents also attend socials.
+      showGuardians: event.eventType === 'Social' || hasChosenPeople,
+    });
+  }
+
+  /** Leaves out guests from other teams if they can't be charged for the chosen products. */
+  private leaveOutGuests(people: EventUser[], event: EventFixture): EventUser[] {
+    const eventProductIds = new Set(event.stripeProductIds);
+    const areSoldByEvent = this.products().every(({ stripeProductId }) =>
+      eventProductIds.has(stripeProductId),
+    );
+    // Everybody can be charged for the products that the event itself sells.
+    if (event.eventType === 'Fixture' || areSoldByEvent) return people;
+
+    const members = people.filter(({ contact }) => !contact || this.eventRights.canChargeAnyAmount(contact));
+    this.reportLeftOut('guests', people.length - members.length);
+    return members;
+  }
+
+  private leaveOutNonPlayers(members: EventUser[]): EventUser[] {
+    const hasChosenPeople = this.targetUserAccountIds().length > 0;
+    if (hasChosenPeople) return members;
+
+    const players = members.filter(({ player }) => player !== false);
+    this.reportLeftOut('nonPlayers', members.length - players.length);
+    return players;
+  }
+
+  private leaveOutPassHolders(members: EventUser[], passHolderIds: ReadonlySet<number>): EventUser[] {
+    const payers = members.filter(({ userAccountId }) => !passHolderIds.has(userAccountId));
+    this.reportLeftOut('withPass', members.length - payers.length);
+    return payers;
+  }
+
+  private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {
+    const members = rows.flatMap(({ eventUser }) => eventUser.contact ?? []);
+    const checkedMembers = await this.memberships.checkTeamListMemberships(members, {
+      contactLabelIds: this.event()?.contactLabelIds,
+    });
+    this.membershipChecks.set(
+      new Map(
+        checkedMembers.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership]),
+      ),
+    );
+  }
+
   protected memberName({ contact }: EventUser): string {
     return `${contact?.firstName ?? ''} ${contact?.lastName ?? ''}`.trim();
   }
@@ -276,6 +376,19 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     }
   }
 
+  private async explainMissingConcessions(): Promise<void> {
+    const showsAdministrators = await this.alerts.confirm(
+      `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
+      undefined,
+      'clubProducts.showMeAdmins',
+      'clubProducts.cancel',
+    );
+    if (!showsAdministrators) return;
+
+    await this.close();
+    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+  }
+
   protected async remove({ eventUser }: FeeRow): Promise<void> {
     const explanation = this.language.text('events.assignMatchFees.removeExplain');
     const isSure = await this.alerts.confirm(
@@ -291,111 +404,11 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     );
   }
 
-  /** Prepares the list of people and prices. Returns false if the people can't be loaded. */
-  private async setUpView(): Promise<boolean> {
-    const event = this.event();
-    if (!event?.eventUsersData) return false;
-
-    const isMatch = event.eventType === 'Fixture';
-    const people = this.peopleToCharge(event, this.summariseInvitees(event, event.eventUsersData));
-    const peopleIds = people.map(({ userAccountId }) => userAccountId);
-    const passHolderIds = isMatch ? new Set<number>() : await this.fees.findPassHolders(event, peopleIds);
-    if (!passHolderIds) return false;
-
-    const members = this.leaveOutGuests(people, event);
-    const payers = isMatch
-      ? this.leaveOutNonPlayers(members)
-      : this.leaveOutPassHolders(members, passHolderIds);
-    const rows = payers.map((eventUser) => ({ eventStatus: 'selected', eventUser }));
-    this.selectedTeam.set(rows.sort(this.eventUtils.sortListData));
-    if (rows.length) {
-      void this.loadPrices.run();
-    }
-    if (isMatch) {
-      void this.checkMemberships(rows);
-    }
-    if (this.targetUserAccountIds().length && rows.length) {
-      void this.fees.explainCharging(event);
-    }
-    return true;
-  }
-
-  private summariseInvitees(
-    event: EventFixture,
-    invitees: NonNullable<EventFixture['eventUsersData']>,
-  ): InviteSummary {
-    const { addressBookId } = this.clubs.getCurrentClub();
-    const hasChosenPeople = this.targetUserAccountIds().length > 0;
-    return this.eventUtils.checkInviteData(event, invitees, addressBookId, {
-      withAges: event.eventType !== 'Fixture',
-      // Parents also attend socials.
-      showGuardians: event.eventType === 'Social' || hasChosenPeople,
-    });
-  }
-
-  /** Leaves out guests from other teams if they can't be charged for the chosen products. */
-  private leaveOutGuests(people: EventUser[], event: EventFixture): EventUser[] {
-    const eventProductIds = new Set(event.stripeProductIds);
-    const areSoldByEvent = this.products().every(({ stripeProductId }) =>
-      eventProductIds.has(stripeProductId),
-    );
-    // Everybody can be charged for the products that the event itself sells.
-    if (event.eventType === 'Fixture' || areSoldByEvent) return people;
-
-    const members = people.filter(({ contact }) => !contact || this.eventRights.canChargeAnyAmount(contact));
-    this.reportLeftOut('guests', people.length - members.length);
-    return members;
-  }
-
-  private leaveOutNonPlayers(members: EventUser[]): EventUser[] {
-    const hasChosenPeople = this.targetUserAccountIds().length > 0;
-    if (hasChosenPeople) return members;
-
-    const players = members.filter(({ player }) => player !== false);
-    this.reportLeftOut('nonPlayers', members.length - players.length);
-    return players;
-  }
-
-  private leaveOutPassHolders(members: EventUser[], passHolderIds: ReadonlySet<number>): EventUser[] {
-    const payers = members.filter(({ userAccountId }) => !passHolderIds.has(userAccountId));
-    this.reportLeftOut('withPass', members.length - payers.length);
-    return payers;
-  }
-
   /** Says how many people don't have to pay, and why. */
   private reportLeftOut(reason: 'guests' | 'nonPlayers' | 'withPass', count: number): void {
     if (count) {
       void this.toasts.presentToast(this.language.text(`events.assignMatchFees.${reason}`, { count }));
     }
-  }
-
-  /** Returns the people who were given as an input, or otherwise everybody who played or attended. */
-  private peopleToCharge(event: EventFixture, summary: InviteSummary): EventUser[] {
-    const chosenIds = this.targetUserAccountIds();
-    const hasChosenPeople = chosenIds.length > 0;
-    const isChosen = ({ userAccountId }: EventUser) => chosenIds.includes(userAccountId);
-
-    if (event.eventType === 'Fixture') {
-      const players = summary.teamSheetList.length ? summary.teamSheetList : summary.attendance;
-      return hasChosenPeople ? players.filter(isChosen) : players;
-    }
-    // Look among all invited people, because members can't answer that they are coming until they have a ticket.
-    if (hasChosenPeople) return summary.invited.filter(isChosen);
-
-    const isBeforeEvent = !summary.attendance.length && isUpcoming(event);
-    return isBeforeEvent ? summary.available : summary.attendance;
-  }
-
-  private async checkMemberships(rows: readonly FeeRow[]): Promise<void> {
-    const members = rows.flatMap(({ eventUser }) => eventUser.contact ?? []);
-    const checkedMembers = await this.memberships.checkTeamListMemberships(members, {
-      contactLabelIds: this.event()?.contactLabelIds,
-    });
-    this.membershipChecks.set(
-      new Map(
-        checkedMembers.map(({ userAccountId, checkedMembership }) => [userAccountId, checkedMembership]),
-      ),
-    );
   }
 
   /** Says that the people were charged, or who had already been charged another price. */
@@ -453,19 +466,6 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     this.selectedTeam.update((rows) =>
       rows?.map((row) => ({ ...row, matchFeeProduct: reloadedPrice(row.matchFeeProduct) })),
     );
-  }
-
-  private async explainMissingConcessions(): Promise<void> {
-    const showsAdministrators = await this.alerts.confirm(
-      `events.assignMatchFees.noConcessions.${this.event()?.eventType}`,
-      undefined,
-      'clubProducts.showMeAdmins',
-      'clubProducts.cancel',
-    );
-    if (!showsAdministrators) return;
-
-    await this.close();
-    await this.navigation.navigateForward('/app/contacts/contactAdmins');
   }
 
   private async confirmWithYes(header: string): Promise<boolean> {

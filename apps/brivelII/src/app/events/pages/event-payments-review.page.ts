@@ -266,6 +266,14 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     }
   }
 
+  private async leaveWithoutInvoices(): Promise<void> {
+    await this.alerts.showMessage(
+      'No Invoices Found',
+      'There are no outstanding or paid invoices connected to this event.',
+    );
+    await this.goBack();
+  }
+
   /** The heading above a row, if this is the first fine or the first pass in the list. */
   protected sectionHeading(row: PaymentReviewRow, previousRow: PaymentReviewRow | undefined): string {
     const isFirstFine = row.isFine && !previousRow?.isFine;
@@ -391,14 +399,6 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     if (!hasGoneBack) {
       await this.navigation.navigateRoot('/app/events');
     }
-  }
-
-  private async leaveWithoutInvoices(): Promise<void> {
-    await this.alerts.showMessage(
-      'No Invoices Found',
-      'There are no outstanding or paid invoices connected to this event.',
-    );
-    await this.goBack();
   }
 
   private inviteesOf({ eventFixtureId, eventUsersData }: EventFixture) {

@@ -619,6 +619,31 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     await this.fees.reviewFees(eventFixtureId, contactLabelIds[0]);
   }
 
+  /** Invites the current members of the teams again, for this event or for all events of its type. */
+  private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
+    const header = this.language.text(`events.detail.reset.${eventType}`);
+    const question = this.language.text('events.detail.reset.question');
+    const explanation = this.language.text('events.detail.reset.extra');
+    const isSure = await this.alerts.confirm(
+      header,
+      markup`${question}<br /><br />${explanation}`,
+      'events.detail.reset.continue',
+    );
+    if (!isSure) return;
+
+    const choice = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
+      this: 'events.detail.reset.this',
+      all: 'events.detail.reset.all',
+    });
+    if (!choice) return;
+
+    const resetInvitees = () =>
+      choice === 'this'
+        ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
+        : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds);
+    await this.loader.withLoader(resetInvitees, MINUTE_MS);
+  }
+
   protected async addParticipants(): Promise<void> {
     const event = this.view.event();
     if (!event) return;
@@ -680,31 +705,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       this.language.text('events.longTerm.removeText', { names }),
       'events.detail.reset.continue',
     );
-  }
-
-  /** Invites the current members of the teams again, for this event or for all events of its type. */
-  private async resetInvites({ eventFixtureId, eventType, contactLabelIds }: EventFixture): Promise<void> {
-    const header = this.language.text(`events.detail.reset.${eventType}`);
-    const question = this.language.text('events.detail.reset.question');
-    const explanation = this.language.text('events.detail.reset.extra');
-    const isSure = await this.alerts.confirm(
-      header,
-      markup`${question}<br /><br />${explanation}`,
-      'events.detail.reset.continue',
-    );
-    if (!isSure) return;
-
-    const choice = await this.alerts.ask(header, `events.detail.reset.which${eventType}`, {
-      this: 'events.detail.reset.this',
-      all: 'events.detail.reset.all',
-    });
-    if (!choice) return;
-
-    const resetInvitees = () =>
-      choice === 'this'
-        ? this.events.resetEventUsers(eventFixtureId, [eventFixtureId])
-        : this.events.resetEventUsers(eventFixtureId, undefined, [eventType], contactLabelIds);
-    await this.loader.withLoader(resetInvitees, MINUTE_MS);
   }
 
   protected async onCancel(): Promise<void> {

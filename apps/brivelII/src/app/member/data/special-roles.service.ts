@@ -62,6 +62,21 @@ export class SpecialRolesService {
     return becomesAdmin ? this.grantAdminRights(contact) : savedContact;
   }
 
+  private confirmRemoval(contact: Contact): Promise<boolean> {
+    const question = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
+    const explanation = this.language.text('clubTools.roles.removeAdminText');
+    return this.confirmRoleChange('removeAdmin', question, explanation, 'revoke');
+  }
+
+  /** Asks whether to give a full administrator a role with fewer rights. */
+  private confirmFewerRights(contact: Contact, role: string): Promise<boolean> {
+    const translate = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
+    const isCurrentUser = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    const names = { name: contact.firstName, role: translate(`refs.${role}.title`) };
+    const question = translate(isCurrentUser ? 'limitOwn' : 'limitSub', names);
+    return this.confirmRoleChange('limit', question, translate('limitText'), 'limitYes');
+  }
+
   /**
    * Makes a member a full administrator, without the limits of an earlier role. The caller has to ask for confirmation
    * first.
@@ -158,12 +173,6 @@ export class SpecialRolesService {
     await this.saveRoleFields(contact, { clubAccesses, isWebmaster });
   }
 
-  private confirmRemoval(contact: Contact): Promise<boolean> {
-    const question = this.language.text('clubTools.roles.removeAdminSub', { name: fullName(contact) });
-    const explanation = this.language.text('clubTools.roles.removeAdminText');
-    return this.confirmRoleChange('removeAdmin', question, explanation, 'revoke');
-  }
-
   /** Ends a member's administrator rights, and saves the role that they still have. */
   private async removeAdminRights(contact: Contact, newFields: RoleFields): Promise<Contact | undefined> {
     const { userAccountId } = contact;
@@ -203,15 +212,6 @@ export class SpecialRolesService {
       await this.toasts.presentToastWithOptions(message);
     }
     return !!savedContact;
-  }
-
-  /** Asks whether to give a full administrator a role with fewer rights. */
-  private confirmFewerRights(contact: Contact, role: string): Promise<boolean> {
-    const translate = (key: string, values = {}) => this.language.text(`clubTools.roles.${key}`, values);
-    const isCurrentUser = contact.userAccountId === this.account.getCurrentUser().userAccountId;
-    const names = { name: contact.firstName, role: translate(`refs.${role}.title`) };
-    const question = translate(isCurrentUser ? 'limitOwn' : 'limitSub', names);
-    return this.confirmRoleChange('limit', question, translate('limitText'), 'limitYes');
   }
 
   private confirmRoleChange(

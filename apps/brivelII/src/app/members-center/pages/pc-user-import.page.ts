@@ -157,6 +157,11 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
     return savedIds;
   }
 
+  /** Saves the number from a row for a member. Returns the updated member, or undefined if this fails. */
+  private saveNumber(member: Contact, row: MatchRow): Promise<Contact | undefined> {
+    return this.updateNumber(member, row);
+  }
+
   private showUnsavedRows(changedRows: readonly MatchRow[], savedIds: ReadonlySet<number>): void {
     const rows = (this.rows() ?? []).map((row) =>
       savedIds.has(row.id) ? { ...row, alreadyMatched: true, isRenewed: false } : row,
@@ -259,11 +264,6 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   private updateRow(changedRow: MatchRow): void {
     this.rows.update((rows) => rows?.map((row) => (row.id === changedRow.id ? changedRow : row)));
-  }
-
-  /** Saves the number from a row for a member. Returns the updated member, or undefined if this fails. */
-  private saveNumber(member: Contact, row: MatchRow): Promise<Contact | undefined> {
-    return this.updateNumber(member, row);
   }
 
   /** Removes a member's number. Returns the updated member, or undefined if this fails. */

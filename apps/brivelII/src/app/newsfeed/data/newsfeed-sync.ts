@@ -236,6 +236,11 @@ export abstract class NewsfeedSync {
     await Promise.all(requests);
   }
 
+  private needFetch(source: FeedSourceKind): boolean {
+    const nextFetchAt = this.socialChecks.get(this.sourceKey(source)) ?? 0;
+    return nextFetchAt < Date.now();
+  }
+
   /** Loads posts older than the given one, or older than all posts in the feed. Returns false if there are none. */
   async getOlder(newsfeedPostId = lastPostBeforeGap(this.posts)?.newsfeedPostId): Promise<boolean> {
     if (!newsfeedPostId) return false;
@@ -270,6 +275,64 @@ export abstract class NewsfeedSync {
       await this.store.removeRows(StoreCollection.NEWSFEED, removedIds);
     }
     return posts;
+  }
+
+  // Data of pictures and videos
+
+  /** Loads the pictures and videos that the server has only sent as ids. */
+  private fetchPostItemsData(posts: NewsfeedPost[]): void {
+    const items = posts.flatMap(({ postItems }) => postItems);
+    this.fetchMissingSketches(items);
+    const missingMediaIds = items.flatMap(({ clubMediaId, clubMedia }) =>
+      isValidId(clubMediaId) && !clubMedia ? [clubMediaId] : [],
+    );
+    if (missingMediaIds.length) {
+      runInBackground(this.sortMissingClubMedia(missingMediaIds), 'The newsfeed');
+    }
+  }
+
+  private fetchMissingSketches(items: PostItem[]): void {
+    for (const { customPracticeId, sketchData } of items) {
+      const isMissing = isValidId(customPracticeId) && !sketchData;
+      const isRequested = this.fetchPostSketchIds.has(customPracticeId);
+      if (isMissing && !isRequested) {
+        runInBackground(this.fetchSketch(customPracticeId), 'The newsfeed');
+      }
+    }
+  }
+
+  /** The server usually sends media with a post. If some are missing, this looks for them in the media library. */
+  private async sortMissingClubMedia(missingIds: number[]): Promise<void> {
+    const searchedIds = this.searchedMediaIds.value ?? new Set<number>();
+    const wereSearched = missingIds.every((id) => searchedIds.has(id));
+    if (wereSearched) return;
+
+    this.searchedMediaIds.next(new Set([...searchedIds, ...missingIds]));
+    const library = await this.clubMedia.refreshMedia();
+    const mediaById = new Map(library.clubMedia.map((media) => [media.clubMediaId, media]));
+    await this.updatePostItems((item) => {
+      const foundMedia = item.clubMedia ? undefined : mediaById.get(item.clubMediaId ?? 0);
+      return foundMedia ? { ...item, clubMedia: foundMedia } : item;
+    });
+  }
+
+  private async fetchSketch(customPracticeId: number): Promise<void> {
+    this.fetchPostSketchIds.add(customPracticeId);
+    try {
+      const { sketch: sketchData } = await this.socket.request(
+        'getCustomPracticeJson',
+        { customPracticeId, objectData: {} },
+        { timeLimit: SKETCH_TIMEOUT_MS },
+      );
+      // If the server has no data, leave the post as it is. A changed post would request the data again, without end.
+      if (!sketchData) return;
+
+      await this.updatePostItems((item) =>
+        item.customPracticeId === customPracticeId ? { ...item, sketchData } : item,
+      );
+    } finally {
+      this.fetchPostSketchIds.delete(customPracticeId);
+    }
   }
 
   /** Shows a member's new profile picture on their posts. */
@@ -473,11 +536,6 @@ export abstract class NewsfeedSync {
     return result;
   }
 
-  private needFetch(source: FeedSourceKind): boolean {
-    const nextFetchAt = this.socialChecks.get(this.sourceKey(source)) ?? 0;
-    return nextFetchAt < Date.now();
-  }
-
   /** Remembers that a source was asked for new posts. `delay` is the time until it has to be asked again. */
   private upsertWasChecked(source: FeedSourceKind, delay: number): void {
     this.socialChecks.set(this.sourceKey(source), Date.now() + delay);
@@ -514,64 +572,6 @@ export abstract class NewsfeedSync {
       if (this.findPost(newsfeedPost.newsfeedPostId)) {
         runInBackground(this.mergeNew([newsfeedPost], { keepOldPosts: true }), 'The newsfeed');
       }
-    });
-  }
-
-  // Data of pictures and videos
-
-  /** Loads the pictures and videos that the server has only sent as ids. */
-  private fetchPostItemsData(posts: NewsfeedPost[]): void {
-    const items = posts.flatMap(({ postItems }) => postItems);
-    this.fetchMissingSketches(items);
-    const missingMediaIds = items.flatMap(({ clubMediaId, clubMedia }) =>
-      isValidId(clubMediaId) && !clubMedia ? [clubMediaId] : [],
-    );
-    if (missingMediaIds.length) {
-      runInBackground(this.sortMissingClubMedia(missingMediaIds), 'The newsfeed');
-    }
-  }
-
-  private fetchMissingSketches(items: PostItem[]): void {
-    for (const { customPracticeId, sketchData } of items) {
-      const isMissing = isValidId(customPracticeId) && !sketchData;
-      const isRequested = this.fetchPostSketchIds.has(customPracticeId);
-      if (isMissing && !isRequested) {
-        runInBackground(this.fetchSketch(customPracticeId), 'The newsfeed');
-      }
-    }
-  }
-
-  private async fetchSketch(customPracticeId: number): Promise<void> {
-    this.fetchPostSketchIds.add(customPracticeId);
-    try {
-      const { sketch: sketchData } = await this.socket.request(
-        'getCustomPracticeJson',
-        { customPracticeId, objectData: {} },
-        { timeLimit: SKETCH_TIMEOUT_MS },
-      );
-      // If the server has no data, leave the post as it is. A changed post would request the data again, without end.
-      if (!sketchData) return;
-
-      await this.updatePostItems((item) =>
-        item.customPracticeId === customPracticeId ? { ...item, sketchData } : item,
-      );
-    } finally {
-      this.fetchPostSketchIds.delete(customPracticeId);
-    }
-  }
-
-  /** The server usually sends media with a post. If some are missing, this looks for them in the media library. */
-  private async sortMissingClubMedia(missingIds: number[]): Promise<void> {
-    const searchedIds = this.searchedMediaIds.value ?? new Set<number>();
-    const wereSearched = missingIds.every((id) => searchedIds.has(id));
-    if (wereSearched) return;
-
-    this.searchedMediaIds.next(new Set([...searchedIds, ...missingIds]));
-    const library = await this.clubMedia.refreshMedia();
-    const mediaById = new Map(library.clubMedia.map((media) => [media.clubMediaId, media]));
-    await this.updatePostItems((item) => {
-      const foundMedia = item.clubMedia ? undefined : mediaById.get(item.clubMediaId ?? 0);
-      return foundMedia ? { ...item, clubMedia: foundMedia } : item;
     });
   }
 

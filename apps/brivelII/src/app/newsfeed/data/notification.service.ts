@@ -217,6 +217,20 @@ export class NotificationService {
     await this.updateMemberNotifications();
   }
 
+  /** Shows the warning at most once per start of the app, and never the same one twice. */
+  private async showRestartWarning(warning: RestartWarning): Promise<void> {
+    const { userAccountId, brivelSettings } = this.account.getCurrentUser();
+    const hasEnded = warning.startTime + warning.duration * MINUTE_MS < Date.now();
+    const lastShownWarning = brivelSettings?.restartWarning?.startTime ?? 0;
+    const wasShown = this.shownRestartToday || lastShownWarning >= warning.startTime;
+    if (hasEnded || wasShown || !userAccountId) return;
+
+    this.shownRestartToday = true;
+    void this.addressBook.changeSettings((settings) => ({ ...settings, restartWarning: warning }));
+    const modalOptions = { backdropDismiss: false, cssClass: 'restartWarningModal' };
+    await this.modals.open(restartWarning, { restartWarning: warning }, modalOptions);
+  }
+
   /** Marks notifications as read. If the server refuses, they become unread again. */
   async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
     const isSupportLogin = this.account.adminLogin || this.account.getCurrentUser().adminQr;
@@ -568,20 +582,6 @@ export class NotificationService {
     const caption = generatedClubMedia?.caption;
     if (!caption) return 'Vimbly.ready.untitled';
     return this.language.text('Vimbly.ready.message', { caption: firstCaptionLine(caption) });
-  }
-
-  /** Shows the warning at most once per start of the app, and never the same one twice. */
-  private async showRestartWarning(warning: RestartWarning): Promise<void> {
-    const { userAccountId, brivelSettings } = this.account.getCurrentUser();
-    const hasEnded = warning.startTime + warning.duration * MINUTE_MS < Date.now();
-    const lastShownWarning = brivelSettings?.restartWarning?.startTime ?? 0;
-    const wasShown = this.shownRestartToday || lastShownWarning >= warning.startTime;
-    if (hasEnded || wasShown || !userAccountId) return;
-
-    this.shownRestartToday = true;
-    void this.addressBook.changeSettings((settings) => ({ ...settings, restartWarning: warning }));
-    const modalOptions = { backdropDismiss: false, cssClass: 'restartWarningModal' };
-    await this.modals.open(restartWarning, { restartWarning: warning }, modalOptions);
   }
 }
 

@@ -161,6 +161,32 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
       .subscribe(() => void this.markAsReadAutomatically());
   }
 
+  private async markAsReadAutomatically(): Promise<void> {
+    if (innerWidth < WIDE_WINDOW) {
+      this.runLater(8000, () => this.markOthersAsRead());
+      return;
+    }
+
+    const oldNotifications = this.unread().filter(
+      ({ status, lastInteractionMillis }) =>
+        status === OTHER_STATUS && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS_MS,
+    );
+    const hasMany = oldNotifications.length > 10;
+    if (hasMany) {
+      await this.showCountInToast('notifications.oldFound', oldNotifications.length);
+    }
+    const oldest = oldNotifications.slice(MAX_OLD_UNREAD);
+    if (oldest.length > 2) {
+      this.runLater(5000, () => this.markOldestAsRead(oldest));
+    }
+  }
+
+  private async markOldestAsRead(oldest: Notification[]): Promise<void> {
+    await this.showCountInToast('notifications.oldMarked', oldest.length);
+    const autoRead = true;
+    await this.notificationStore.recordViewed(idsOf(oldest), autoRead);
+  }
+
   /** Opens links to teams that were opened outside the app, once the teams are loaded. */
   private followDeepLinks(): void {
     combineLatest([
@@ -284,32 +310,6 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
-  }
-
-  private async markAsReadAutomatically(): Promise<void> {
-    if (innerWidth < WIDE_WINDOW) {
-      this.runLater(8000, () => this.markOthersAsRead());
-      return;
-    }
-
-    const oldNotifications = this.unread().filter(
-      ({ status, lastInteractionMillis }) =>
-        status === OTHER_STATUS && Date.now() - Number(lastInteractionMillis) > TWO_WEEKS_MS,
-    );
-    const hasMany = oldNotifications.length > 10;
-    if (hasMany) {
-      await this.showCountInToast('notifications.oldFound', oldNotifications.length);
-    }
-    const oldest = oldNotifications.slice(MAX_OLD_UNREAD);
-    if (oldest.length > 2) {
-      this.runLater(5000, () => this.markOldestAsRead(oldest));
-    }
-  }
-
-  private async markOldestAsRead(oldest: Notification[]): Promise<void> {
-    await this.showCountInToast('notifications.oldMarked', oldest.length);
-    const autoRead = true;
-    await this.notificationStore.recordViewed(idsOf(oldest), autoRead);
   }
 
   /** Marks the notifications as read, except important ones. */

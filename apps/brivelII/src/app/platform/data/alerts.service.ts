@@ -63,6 +63,26 @@ export class AlertsService {
     return alert;
   }
 
+  private translateSettings(settings: AlertSettings): AlertOptions {
+    const { header, subHeader, message, buttons } = settings;
+    return {
+      ...settings,
+      header: header && this.language.text(header),
+      subHeader: subHeader && this.language.text(subHeader),
+      message: typeof message === 'string' ? this.translateMessage(message) : message,
+      buttons: buttons?.map((button) => this.translateButton(button)),
+    };
+  }
+
+  private translateMessage(message: string): string {
+    return escapeMarkup(this.language.text(message)).replaceAll('\n', '<br>');
+  }
+
+  private translateButton(button: AlertButton | string): AlertButton | string {
+    if (typeof button === 'string') return this.language.text(button);
+    return { ...button, text: this.language.text(button.text) };
+  }
+
   async presentAlertConfirm(header: string, message: string | Markup, confirm?: () => void): Promise<void> {
     const alert = await this.create({
       header,
@@ -255,26 +275,6 @@ export class AlertsService {
 
     const chosenIndexes = [data?.values ?? []].flat();
     return chosenIndexes.flatMap((index) => choices[index] ?? []).map(({ value }) => value);
-  }
-
-  private translateSettings(settings: AlertSettings): AlertOptions {
-    const { header, subHeader, message, buttons } = settings;
-    return {
-      ...settings,
-      header: header && this.language.text(header),
-      subHeader: subHeader && this.language.text(subHeader),
-      message: typeof message === 'string' ? this.translateMessage(message) : message,
-      buttons: buttons?.map((button) => this.translateButton(button)),
-    };
-  }
-
-  private translateMessage(message: string): string {
-    return escapeMarkup(this.language.text(message)).replaceAll('\n', '<br>');
-  }
-
-  private translateButton(button: AlertButton | string): AlertButton | string {
-    if (typeof button === 'string') return this.language.text(button);
-    return { ...button, text: this.language.text(button.text) };
   }
 }
 

@@ -65,10 +65,43 @@ export class DateTimeService {
     return dateTime.toFormat(localFormat);
   }
 
+  /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
+  private adaptFormatToLanguage(format: string, hour: number): string {
+    const isSpanish = this.language.current() === 'es';
+    if (!isSpanish) {
+      const amOrPm = hour < 12 ? "'AM'" : "'PM'";
+      return format.replace(/\ba\b/, amOrPm);
+    }
+    return format
+      .replace(/, (yyyy|yy)\b/, ' $1')
+      .replace(' @ ', ', ')
+      .replace(/\bhh?(.mm) a\b/, 'H$1')
+      .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
+      .replace(/\bdd? (LLLL|MMMM)\b/, "d 'de' $1")
+      .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
+  }
+
   /** The current time, updated every minute. Templates that read it are updated, too. */
   now(): number {
     this.startClock();
     return this.currentTime();
+  }
+
+  private startClock(): void {
+    if (this.isClockRunning) return;
+
+    this.isClockRunning = true;
+    const updateTime = () => this.clockTicks.update((ticks) => ticks + 1);
+    const waitForNextMinute = () => {
+      const timeLeftInMinute = MINUTE_MS - (Date.now() % MINUTE_MS);
+      setTimeout(() => {
+        updateTime();
+        waitForNextMinute();
+      }, timeLeftInMinute);
+    };
+    waitForNextMinute();
+    // A sleeping phone delays timers, so the time is also updated when the person returns to the app.
+    document.addEventListener('visibilitychange', updateTime);
   }
 
   /** The start of the current day in the club's time zone. It changes at midnight. */
@@ -174,23 +207,6 @@ export class DateTimeService {
     return this.getLocal().minus({ months }).toMillis();
   }
 
-  private startClock(): void {
-    if (this.isClockRunning) return;
-
-    this.isClockRunning = true;
-    const updateTime = () => this.clockTicks.update((ticks) => ticks + 1);
-    const waitForNextMinute = () => {
-      const timeLeftInMinute = MINUTE_MS - (Date.now() % MINUTE_MS);
-      setTimeout(() => {
-        updateTime();
-        waitForNextMinute();
-      }, timeLeftInMinute);
-    };
-    waitForNextMinute();
-    // A sleeping phone delays timers, so the time is also updated when the person returns to the app.
-    document.addEventListener('visibilitychange', updateTime);
-  }
-
   /** How many days a date is after today. It is negative for past days. */
   private daysAhead(time: number): number {
     const today = this.getLocal().startOf('day');
@@ -204,22 +220,6 @@ export class DateTimeService {
   private formatRelative(amount: number, unit: Intl.RelativeTimeFormatUnit): string {
     const formatter = new Intl.RelativeTimeFormat(this.language.locale(), { numeric: 'auto' });
     return formatter.format(amount, unit);
-  }
-
-  /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
-  private adaptFormatToLanguage(format: string, hour: number): string {
-    const isSpanish = this.language.current() === 'es';
-    if (!isSpanish) {
-      const amOrPm = hour < 12 ? "'AM'" : "'PM'";
-      return format.replace(/\ba\b/, amOrPm);
-    }
-    return format
-      .replace(/, (yyyy|yy)\b/, ' $1')
-      .replace(' @ ', ', ')
-      .replace(/\bhh?(.mm) a\b/, 'H$1')
-      .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
-      .replace(/\bdd? (LLLL|MMMM)\b/, "d 'de' $1")
-      .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
   }
 }
 

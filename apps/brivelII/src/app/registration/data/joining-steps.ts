@@ -369,6 +369,22 @@ export class JoiningSteps {
     this.currentSlide.set(previousSlide ?? Slides.name);
   }
 
+  /** Discards the changes to a person. The details of a new person are kept for later. */
+  private cancelEditing(): void {
+    const editedPerson = this.editing();
+    if (editedPerson && this.isRegistrant(editedPerson)) {
+      this.fillRegistrantForms();
+    } else if (editedPerson) {
+      const { type: role, index } = editedPerson;
+      const form = this.dependantDetailsForm();
+      const isNewPerson = !this[role]()[index];
+      if (isNewPerson && form.dirty) {
+        this.unfinishedPeople.set(role, this.readPersonFromForms([form]));
+      }
+    }
+    this.showSummary();
+  }
+
   /** Checks the current step, and opens the next one if everything is right. */
   async goToNextStep(): Promise<void> {
     const slide = this.currentSlide();
@@ -399,6 +415,49 @@ export class JoiningSteps {
       this.changeIsGuardian(isGuardian);
     }
     this.currentSlide.set(Slides.details);
+  }
+
+  /**
+   * If the name differs from that of the proven account, asks whether this is the same person. Anybody else has to use
+   * their own contact details.
+   */
+  private async confirmAccountOwner(person: RegistrationPerson): Promise<RegistrationPerson | undefined> {
+    const accounts = CONTACT_FIELDS.map((field) => this.accountsByContact.get(person[field]));
+    const provenAccount = accounts.find((account) => account?.userAccountId);
+    const { firstName = '', lastName = '' } = provenAccount ?? {};
+    if (!firstName || firstGivenName(firstName) === firstGivenName(person.firstName)) return person;
+
+    const isOwner = await this.questions.askIfAccountOwner(person, { firstName, lastName });
+    if (isOwner === undefined) return undefined;
+    if (!isOwner) {
+      this.questions.throwContactError(person);
+    }
+    return withName(person, firstName, lastName);
+  }
+
+  /**
+   * Changes whether the person registers as a guardian. The details that they have entered so far are kept, in case
+   * they change their answer back.
+   */
+  private changeIsGuardian(isGuardian: boolean): void {
+    if (isGuardian) {
+      this.regObj.registered = 'other';
+    }
+    if (isGuardian === this.isGuardian()) return;
+
+    const { otherDraft } = this;
+    const currentDraft = this.createDraft();
+    this.otherDraft = currentDraft;
+    this.isGuardian.set(isGuardian);
+    this.players.set([]);
+    this.guardians.set([]);
+    this.myDetailsForm.set(this.createRegistrantDetailsForm());
+    fillForm(this.myDetailsForm(), currentDraft.registrant);
+    if (otherDraft?.isGuardian === isGuardian) {
+      fillForm(this.myDetailsForm(), otherDraft.registrant);
+      const isSameRegistration = false;
+      this.restoreFamily(otherDraft, isSameRegistration);
+    }
   }
 
   private async finishDetailsStep(): Promise<void> {
@@ -444,6 +503,59 @@ export class JoiningSteps {
     this.showSummary();
   }
 
+  /**
+   * Asks whether an adult player and a guardian with the same name are the same person. Their contact details then only
+   * have to be entered once. Returns undefined if the person cancels.
+   */
+  private async mergeWithSamePerson(
+    role: FamilyRole,
+    person: RegistrationPerson,
+  ): Promise<RegistrationPerson | undefined> {
+    const namesakes = this.findGuardianAmongPlayers(role, person);
+    if (!namesakes || this.addedRole()) return person;
+
+    const isSame = await this.questions.askIfGuardianPlays(person);
+    if (isSame === undefined) return undefined;
+    if (!isSame) return person;
+
+    const completedPlayer = withGuardianDetails(namesakes.player, namesakes.guardian);
+    if (role === 'players') return completedPlayer;
+
+    this.players.update((players) =>
+      players.map((player) => (player === namesakes.player ? completedPlayer : player)),
+    );
+    return person;
+  }
+
+  /** Adds a person to the list, or replaces the one with this index. Throws an error if they couldn't sign in. */
+  private saveSecondPerson(role: FamilyRole, index: number, person: RegistrationPerson): void {
+    const previousPeople = this[role]();
+    this[role].set([...previousPeople.slice(0, index), person, ...previousPeople.slice(index + 1)]);
+    if (this.lacksOwnContactDetails(person)) {
+      this[role].set(previousPeople);
+      const mayHaveNone = role === 'players' && this.isGuardian();
+      this.questions.throwContactError(person, mayHaveNone);
+    }
+  }
+
+  /**
+   * Finds an adult player who has the same name as a guardian. One of them is the person who was just entered, and the
+   * other was entered earlier.
+   */
+  private findGuardianAmongPlayers(
+    role: FamilyRole,
+    person: RegistrationPerson,
+  ): { player: RegistrationPerson; guardian: RegistrationPerson } | undefined {
+    const pairs =
+      role === 'players'
+        ? this.guardians().map((guardian) => ({ player: person, guardian }))
+        : this.players().map((player) => ({ player, guardian: person }));
+    return pairs.find(({ player, guardian }) => {
+      const hasContactDetails = CONTACT_FIELDS.some((field) => player[field]);
+      return !isJunior(player) && !hasContactDetails && hasSameName(player, guardian);
+    });
+  }
+
   /** Throws an error if the list already contains this person. */
   private refuseDuplicate(
     role: FamilyRole,
@@ -458,6 +570,24 @@ export class JoiningSteps {
     if (isDuplicate) {
       this.questions.throwDuplicateError(person.fullName);
     }
+  }
+
+  /** Copies missing contact details from a guardian to their own entry as a player. */
+  private copyContactDetailsToPlayer(guardian: RegistrationPerson): void {
+    const completePlayer = (player: RegistrationPerson): RegistrationPerson => {
+      if (isJunior(player) || !isSamePerson(player, guardian)) return player;
+
+      const completedPlayer = { ...player };
+      if (!player.email) {
+        completedPlayer.email = guardian.email;
+      }
+      if (!player.mobileNumber) {
+        completedPlayer.mobileNumber = guardian.mobileNumber;
+        completedPlayer.mobileObj = guardian.mobileObj;
+      }
+      return completedPlayer;
+    };
+    this.players.update((players) => players.map(completePlayer));
   }
 
   /** Checks the account of the second person, and updates their form. Returns undefined if the person cancels. */
@@ -480,33 +610,22 @@ export class JoiningSteps {
     return checkedPerson;
   }
 
-  /** Adds a person to the list, or replaces the one with this index. Throws an error if they couldn't sign in. */
-  private saveSecondPerson(role: FamilyRole, index: number, person: RegistrationPerson): void {
-    const previousPeople = this[role]();
-    this[role].set([...previousPeople.slice(0, index), person, ...previousPeople.slice(index + 1)]);
-    if (this.lacksOwnContactDetails(person)) {
-      this[role].set(previousPeople);
-      const mayHaveNone = role === 'players' && this.isGuardian();
-      this.questions.throwContactError(person, mayHaveNone);
-    }
-  }
-
   /**
-   * If the name differs from that of the proven account, asks whether this is the same person. Anybody else has to use
-   * their own contact details.
+   * If a child has new contact details, asks whose they are. Details that somebody else in the family has, too, are
+   * fine. Returns undefined if the person cancels.
    */
-  private async confirmAccountOwner(person: RegistrationPerson): Promise<RegistrationPerson | undefined> {
-    const accounts = CONTACT_FIELDS.map((field) => this.accountsByContact.get(person[field]));
-    const provenAccount = accounts.find((account) => account?.userAccountId);
-    const { firstName = '', lastName = '' } = provenAccount ?? {};
-    if (!firstName || firstGivenName(firstName) === firstGivenName(person.firstName)) return person;
-
-    const isOwner = await this.questions.askIfAccountOwner(person, { firstName, lastName });
-    if (isOwner === undefined) return undefined;
-    if (!isOwner) {
-      this.questions.throwContactError(person);
-    }
-    return withName(person, firstName, lastName);
+  private async checkChildContactDetails(
+    child: RegistrationPerson,
+    others: RegistrationPerson[],
+  ): Promise<RegistrationPerson | undefined> {
+    const previousEntry = this.players()[this.editing()?.index ?? 0];
+    const needsNoCheck = (field: ContactField) => {
+      const contact = child[field];
+      const isUnchanged = contact === previousEntry?.[field];
+      const isShared = others.some((other) => other[field] === contact);
+      return !contact || isUnchanged || isShared;
+    };
+    return CONTACT_FIELDS.every(needsNoCheck) ? child : this.questions.askWhoseContactDetails(child);
   }
 
   /**
@@ -535,66 +654,6 @@ export class JoiningSteps {
     }
   }
 
-  /**
-   * Asks whether an adult player and a guardian with the same name are the same person. Their contact details then only
-   * have to be entered once. Returns undefined if the person cancels.
-   */
-  private async mergeWithSamePerson(
-    role: FamilyRole,
-    person: RegistrationPerson,
-  ): Promise<RegistrationPerson | undefined> {
-    const namesakes = this.findGuardianAmongPlayers(role, person);
-    if (!namesakes || this.addedRole()) return person;
-
-    const isSame = await this.questions.askIfGuardianPlays(person);
-    if (isSame === undefined) return undefined;
-    if (!isSame) return person;
-
-    const completedPlayer = withGuardianDetails(namesakes.player, namesakes.guardian);
-    if (role === 'players') return completedPlayer;
-
-    this.players.update((players) =>
-      players.map((player) => (player === namesakes.player ? completedPlayer : player)),
-    );
-    return person;
-  }
-
-  /**
-   * Finds an adult player who has the same name as a guardian. One of them is the person who was just entered, and the
-   * other was entered earlier.
-   */
-  private findGuardianAmongPlayers(
-    role: FamilyRole,
-    person: RegistrationPerson,
-  ): { player: RegistrationPerson; guardian: RegistrationPerson } | undefined {
-    const pairs =
-      role === 'players'
-        ? this.guardians().map((guardian) => ({ player: person, guardian }))
-        : this.players().map((player) => ({ player, guardian: person }));
-    return pairs.find(({ player, guardian }) => {
-      const hasContactDetails = CONTACT_FIELDS.some((field) => player[field]);
-      return !isJunior(player) && !hasContactDetails && hasSameName(player, guardian);
-    });
-  }
-
-  /** Copies missing contact details from a guardian to their own entry as a player. */
-  private copyContactDetailsToPlayer(guardian: RegistrationPerson): void {
-    const completePlayer = (player: RegistrationPerson): RegistrationPerson => {
-      if (isJunior(player) || !isSamePerson(player, guardian)) return player;
-
-      const completedPlayer = { ...player };
-      if (!player.email) {
-        completedPlayer.email = guardian.email;
-      }
-      if (!player.mobileNumber) {
-        completedPlayer.mobileNumber = guardian.mobileNumber;
-        completedPlayer.mobileObj = guardian.mobileObj;
-      }
-      return completedPlayer;
-    };
-    this.players.update((players) => players.map(completePlayer));
-  }
-
   /** Offers the person's children from their other club, so that their details don't have to be typed again. */
   async offerKnownChild(): Promise<void> {
     if (this.addedRole()) return;
@@ -605,31 +664,6 @@ export class JoiningSteps {
 
     this.knownChildIds.set(fullName(child), child.userAccountId ?? 0);
     fillForm(this.dependantDetailsForm(), child);
-  }
-
-  /**
-   * Changes whether the person registers as a guardian. The details that they have entered so far are kept, in case
-   * they change their answer back.
-   */
-  private changeIsGuardian(isGuardian: boolean): void {
-    if (isGuardian) {
-      this.regObj.registered = 'other';
-    }
-    if (isGuardian === this.isGuardian()) return;
-
-    const { otherDraft } = this;
-    const currentDraft = this.createDraft();
-    this.otherDraft = currentDraft;
-    this.isGuardian.set(isGuardian);
-    this.players.set([]);
-    this.guardians.set([]);
-    this.myDetailsForm.set(this.createRegistrantDetailsForm());
-    fillForm(this.myDetailsForm(), currentDraft.registrant);
-    if (otherDraft?.isGuardian === isGuardian) {
-      fillForm(this.myDetailsForm(), otherDraft.registrant);
-      const isSameRegistration = false;
-      this.restoreFamily(otherDraft, isSameRegistration);
-    }
   }
 
   /** Stores the details of the person who registers as the first player or guardian. */
@@ -643,22 +677,6 @@ export class JoiningSteps {
     this.editing.set(undefined);
     this.dependantDetailsForm().markAsPristine();
     this.currentSlide.set(Slides.summary);
-  }
-
-  /** Discards the changes to a person. The details of a new person are kept for later. */
-  private cancelEditing(): void {
-    const editedPerson = this.editing();
-    if (editedPerson && this.isRegistrant(editedPerson)) {
-      this.fillRegistrantForms();
-    } else if (editedPerson) {
-      const { type: role, index } = editedPerson;
-      const form = this.dependantDetailsForm();
-      const isNewPerson = !this[role]()[index];
-      if (isNewPerson && form.dirty) {
-        this.unfinishedPeople.set(role, this.readPersonFromForms([form]));
-      }
-    }
-    this.showSummary();
   }
 
   /** Edits the person with this index, or adds a new one if it is `NEW_PERSON`. */
@@ -814,24 +832,6 @@ export class JoiningSteps {
     // If the club has only one group, everybody joins it.
     const { contactLabelId } = firstGroup;
     return { ...person, registrationLabelIds: [contactLabelId], registrationLabelId: contactLabelId };
-  }
-
-  /**
-   * If a child has new contact details, asks whose they are. Details that somebody else in the family has, too, are
-   * fine. Returns undefined if the person cancels.
-   */
-  private async checkChildContactDetails(
-    child: RegistrationPerson,
-    others: RegistrationPerson[],
-  ): Promise<RegistrationPerson | undefined> {
-    const previousEntry = this.players()[this.editing()?.index ?? 0];
-    const needsNoCheck = (field: ContactField) => {
-      const contact = child[field];
-      const isUnchanged = contact === previousEntry?.[field];
-      const isShared = others.some((other) => other[field] === contact);
-      return !contact || isUnchanged || isShared;
-    };
-    return CONTACT_FIELDS.every(needsNoCheck) ? child : this.questions.askWhoseContactDetails(child);
   }
 
   /**

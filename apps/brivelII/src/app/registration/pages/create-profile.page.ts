@@ -210,6 +210,24 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     };
   }
 
+  private async openGuardianModal(): Promise<boolean | undefined> {
+    this.preview.regEventBehaviour.next('GuardianModal');
+    const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
+    if (!answer) {
+      this.reportStep();
+    }
+    return answer?.isGuardian;
+  }
+
+  /** Offers the person's children from their other club. */
+  private async showDepAlert(enteredNames: string[]): Promise<Partial<RegistrationPerson> | undefined> {
+    const user = this.account.getCurrentUser();
+    if (!user.userAccountId) return undefined;
+
+    const { KnownChildrenService } = await import('../data/known-children.service');
+    return this.injector.get(KnownChildrenService).askForKnownChild(user, enteredNames);
+  }
+
   /** Tells the person that they need a phone number or email address that nobody else in the family has. */
   private throwContactError(person: RegistrationPerson, mayHaveNone = false): never {
     const { firstName: name, email, mobileNumber } = person;
@@ -359,24 +377,6 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     if (hasChanged) {
       this.reportStep();
     }
-  }
-
-  private async openGuardianModal(): Promise<boolean | undefined> {
-    this.preview.regEventBehaviour.next('GuardianModal');
-    const answer = await this.modals.open(guardianQuestion, {}, { cssClass: 'full-screen-modal' });
-    if (!answer) {
-      this.reportStep();
-    }
-    return answer?.isGuardian;
-  }
-
-  /** Offers the person's children from their other club. */
-  private async showDepAlert(enteredNames: string[]): Promise<Partial<RegistrationPerson> | undefined> {
-    const user = this.account.getCurrentUser();
-    if (!user.userAccountId) return undefined;
-
-    const { KnownChildrenService } = await import('../data/known-children.service');
-    return this.injector.get(KnownChildrenService).askForKnownChild(user, enteredNames);
   }
 
   /** Edits the person with this index, or adds a new one if it is `NEW_PERSON`. */

@@ -289,6 +289,24 @@ export class OmniSearchService {
     this.setSuggestedRecent();
   }
 
+  private updateSavedRecentSearches(recent: RecentSearches): void {
+    const user = this.account.getCurrentUser();
+    const { club } = this.account.clubService.getCurrentClub();
+    if (!user.userAccountId || !club) return;
+
+    const addRecentSearches = (settings?: BrivelSettings | null) => ({
+      ...settings,
+      recentSearches: { ...settings?.recentSearches, [club]: recent },
+    });
+    // Somebody from the support team may be signed in as a member. Don't save their searches on the server.
+    const isSupportTeam = !!user.adminQr && club !== Environment.demoClub;
+    if (isSupportTeam) {
+      this.account.updateContactIsMe({ ...user, brivelSettings: addRecentSearches(user.brivelSettings) });
+    } else {
+      void this.addressBook.changeSettings(addRecentSearches, { isQuiet: true });
+    }
+  }
+
   /** Returns the keys of all results, with the best ones first. If there are few, it also accepts less exact matches. */
   private findMatchingRefs(index: SearchIndex, text: string): string[] {
     const refs = new Set<string>();
@@ -563,24 +581,6 @@ export class OmniSearchService {
     const { club } = this.account.clubService.getCurrentClub();
     const savedSearches = this.account.getCurrentUser().brivelSettings?.recentSearches?.[club];
     return { keys: savedSearches?.keys ?? [], terms: removeOldTerms(savedSearches?.terms ?? []) };
-  }
-
-  private updateSavedRecentSearches(recent: RecentSearches): void {
-    const user = this.account.getCurrentUser();
-    const { club } = this.account.clubService.getCurrentClub();
-    if (!user.userAccountId || !club) return;
-
-    const addRecentSearches = (settings?: BrivelSettings | null) => ({
-      ...settings,
-      recentSearches: { ...settings?.recentSearches, [club]: recent },
-    });
-    // Somebody from the support team may be signed in as a member. Don't save their searches on the server.
-    const isSupportTeam = !!user.adminQr && club !== Environment.demoClub;
-    if (isSupportTeam) {
-      this.account.updateContactIsMe({ ...user, brivelSettings: addRecentSearches(user.brivelSettings) });
-    } else {
-      void this.addressBook.changeSettings(addRecentSearches, { isQuiet: true });
-    }
   }
 
   /** Makes sure that the index stays for another 40 seconds. */

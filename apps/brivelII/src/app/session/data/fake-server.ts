@@ -130,11 +130,11 @@ export async function startConnectedApp({ rememberUser = false } = {}) {
   const store = TestBed.inject(StoreWorkerAdapterService);
   await store.initMasterDB(rememberUser);
   vi.useFakeTimers();
-  const wss = TestBed.inject(WebsocketService);
-  wss.initSocketWithCredentials({ userAccountId: 7, userHash: 'hash' });
-  wss.setCurrentClubCode('saltmarsh');
+  const socket = TestBed.inject(WebsocketService);
+  socket.initSocketWithCredentials({ userAccountId: 7, userHash: 'hash' });
+  socket.setCurrentClubCode('saltmarsh');
   await vi.advanceTimersByTimeAsync(1);
-  return { server, wss, toasts, store };
+  return { server, socket, toasts, store };
 }
 
 /** Replaces the service for toasts. Returns a list that gets each message, and "gone: …" for each that is removed. */

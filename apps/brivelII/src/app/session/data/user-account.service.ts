@@ -370,6 +370,141 @@ export class UserAccountService {
     signInMethod.connect();
   }
 
+  /** Tells the person if the app can't connect to the server after the sign-in, because their network may block it. */
+  private async warnIfConnectionIsBlocked(sessionNumber: number): Promise<void> {
+    // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
+    const connectionOpened = this.socket.socketConnected.pipe(
+      first((state) => state === 'isOpenWs'),
+      map(() => true),
+    );
+    const timeout = timer(CONNECTION_WARNING_DELAY_MS).pipe(map(() => false));
+    const hasConnected = await firstValueFrom(race(connectionOpened, timeout));
+    const hasSessionEnded = sessionNumber !== this.sessionNumber;
+    const isJoiningClub = location.pathname.includes('app/join');
+    if (hasConnected || hasSessionEnded || isJoiningClub) return;
+
+    const openAlert = await this.alerts.getTop();
+    if (openAlert) return;
+
+    // This check shows no message of its own, because the alert explains everything.
+    const canReachServer = await firstValueFrom(this.socket.superConnectCheck());
+    if (canReachServer) return;
+
+    await this.showNetworkAdvice(connectionOpened);
+  }
+
+  /** Shows an alert, which closes when the connection opens after all. */
+  private async showNetworkAdvice(connectionOpened: Observable<boolean>): Promise<void> {
+    await this.language.loadAllTexts();
+    const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
+    const message = markup`${text('message')}<br/><br/>${text('advice')}`;
+    const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
+    await alert.present();
+    await firstValueFrom(connectionOpened);
+    await alert.dismiss();
+  }
+
+  /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
+  private async loadUserAndClubs(opensNextPage: boolean, sessionNumber: number): Promise<void> {
+    const isOutdated = () => sessionNumber !== this.sessionNumber;
+    const storedData = await this.readStoredUserAndClubs();
+    if (isOutdated()) return;
+
+    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
+    this.adminLogin = false;
+    if (storedData) {
+      this.showStoredData(storedData, opensNextPage);
+    }
+    try {
+      const clubToOpen = this.clubToOpenAfterSignIn(storedData?.clubs ?? []);
+      await this.syncUserUntilAnswered(clubToOpen);
+      if (!storedData && !isOutdated()) {
+        this.completeSignIn(opensNextPage);
+      }
+    } catch (error) {
+      if (!(error instanceof RequestError)) throw error;
+
+      if (!isOutdated()) {
+        const isUsingApp = !!storedData;
+        await this.handleRefusedSignIn(error, isUsingApp);
+      }
+    }
+  }
+
+  /** Returns undefined if the device has no data of this person. Data of another person is deleted. */
+  private async readStoredUserAndClubs(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
+    const [users, clubs] = await Promise.all([
+      this.store.getCollectionData(StoreCollection.USER),
+      this.store.getCollectionData(StoreCollection.CLUBS),
+    ]);
+    const user = users.at(-1);
+    const isOtherPerson = !!user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId);
+    if (isOtherPerson) {
+      await this.store.remove(clubs);
+      await this.store.initMasterDB(this.rememberMe);
+      return undefined;
+    }
+    return user && clubs.length ? { user, clubs } : undefined;
+  }
+
+  private showStoredData(
+    { user, clubs }: { user: CurrentUser; clubs: ClubRecord[] },
+    opensNextPage: boolean,
+  ): void {
+    const { userHash, lastClubCode } = this.loginDetails;
+    // The stored record may have an older credential that isn't valid any more.
+    this.publishUser({ ...user, userHash });
+    const isInInvitingClub = clubs.some(({ club }) => club === this.invitingClub);
+    this.clubService.nextAllClubs(clubs, isInInvitingClub ? this.invitingClub : lastClubCode);
+    this.completeSignIn(opensNextPage);
+  }
+
+  /**
+   * Returns the code of the club that opens when the server has sent the person's clubs. If it is empty, the current
+   * club stays open.
+   */
+  private clubToOpenAfterSignIn(storedClubs: ClubRecord[]): string {
+    const { lastClubCode } = this.loginDetails;
+    const isStored = storedClubs.some(({ club }) => club === lastClubCode);
+    // The person may have just created or joined this club, and closed the page before the device had stored it.
+    const isNewClub = !!lastClubCode && !isStored;
+    return isNewClub ? lastClubCode : this.invitingClub;
+  }
+
+  /**
+   * Repeats the request as long as the server doesn't answer in time. A slow connection is no reason to sign somebody
+   * out.
+   */
+  private async syncUserUntilAnswered(lastClubCode: string): Promise<void> {
+    for (;;) {
+      try {
+        return await this.syncUser(lastClubCode);
+      } catch (error) {
+        const isTimeout = error instanceof RequestError && error.reason === 'late';
+        if (!isTimeout) throw error;
+      }
+    }
+  }
+
+  /**
+   * Called when the server refuses the login details. If the person is already using the app, they are asked before
+   * they are signed out.
+   */
+  private async handleRefusedSignIn({ message, reason }: RequestError, isUsingApp: boolean): Promise<void> {
+    if (!isUsingApp) {
+      this.refusedSignIns.next(false);
+      const isFromFormLink = registrationLink?.userHash === this.loginDetails.userHash;
+      void (isFromFormLink
+        ? this.toasts.presentToastWithOptions('session.formLinkEnded', 'session.linkTimedOut')
+        : this.toasts.presentToastWithOptions(message, 'session.signInRefused'));
+      // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
+      // data is kept.
+      await this.signOutAndKeepUnsentData(this.loginDetails.userAccountId);
+    } else if (reason === 'refused') {
+      await this.offerSignInAgain(message);
+    }
+  }
+
   /**
    * Signs the person out, and deletes their data on the device. Without `clearStored`, the login details and unsent
    * data stay. The folder `folderToKeep` always stays.
@@ -435,6 +570,40 @@ export class UserAccountService {
     } catch (error) {
       console.error('reinit', error);
     }
+  }
+
+  /** Returns false if the server refuses the new sign-in, because the person was signed out elsewhere. */
+  private async signOutAndInAgain(): Promise<boolean> {
+    this.fromReinit = true;
+    const details = this.createDetailsForNextSignIn();
+    const unansweredRequests = this.persistedRequests.requests.value;
+    const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
+    this.rememberWhenClubsWereUsed();
+    const clearStored = false;
+    const showToast = false;
+    await this.logout(clearStored, showToast);
+    const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
+    const opensNextPage = false;
+    const login = this.login(details, this.rememberMe, opensNextPage);
+    // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
+    // later it reads the chats.
+    restoreMessages(this.store, unsentTexts);
+    await login;
+    void this.persistedRequests.addRequests(unansweredRequests);
+    this.restorePagesWhenClubOpens(unsentTexts);
+    return isSignedIn;
+  }
+
+  private createDetailsForNextSignIn(): LoginDetails {
+    const { userAccountId, userHash } = this.user.value;
+    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
+    const lastClubCode = this.socket.currentClubCode;
+    return { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
+  }
+
+  private rememberWhenClubsWereUsed(): void {
+    const clubs = this.clubService.getClubs();
+    this.clubLastUsedTimes = new Map(clubs.map(({ club, clubLastUsed }) => [club, clubLastUsed]));
   }
 
   /**
@@ -588,40 +757,6 @@ export class UserAccountService {
     }
   }
 
-  /** Returns false if the server refuses the new sign-in, because the person was signed out elsewhere. */
-  private async signOutAndInAgain(): Promise<boolean> {
-    this.fromReinit = true;
-    const details = this.createDetailsForNextSignIn();
-    const unansweredRequests = this.persistedRequests.requests.value;
-    const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
-    this.rememberWhenClubsWereUsed();
-    const clearStored = false;
-    const showToast = false;
-    await this.logout(clearStored, showToast);
-    const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
-    const opensNextPage = false;
-    const login = this.login(details, this.rememberMe, opensNextPage);
-    // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
-    // later it reads the chats.
-    restoreMessages(this.store, unsentTexts);
-    await login;
-    void this.persistedRequests.addRequests(unansweredRequests);
-    this.restorePagesWhenClubOpens(unsentTexts);
-    return isSignedIn;
-  }
-
-  private createDetailsForNextSignIn(): LoginDetails {
-    const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
-    const lastClubCode = this.socket.currentClubCode;
-    return { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
-  }
-
-  private rememberWhenClubsWereUsed(): void {
-    const clubs = this.clubService.getClubs();
-    this.clubLastUsedTimes = new Map(clubs.map(({ club, clubLastUsed }) => [club, clubLastUsed]));
-  }
-
   /**
    * Stores unsaved website texts as soon as their club's database opens. If the person isn't in this club any more,
    * this never happens.
@@ -641,88 +776,6 @@ export class UserAccountService {
       this.textsWaitingForClub = undefined;
       restoreWebsitePages(this.store, texts);
     });
-  }
-
-  /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
-  private async loadUserAndClubs(opensNextPage: boolean, sessionNumber: number): Promise<void> {
-    const isOutdated = () => sessionNumber !== this.sessionNumber;
-    const storedData = await this.readStoredUserAndClubs();
-    if (isOutdated()) return;
-
-    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
-    this.adminLogin = false;
-    if (storedData) {
-      this.showStoredData(storedData, opensNextPage);
-    }
-    try {
-      const clubToOpen = this.clubToOpenAfterSignIn(storedData?.clubs ?? []);
-      await this.syncUserUntilAnswered(clubToOpen);
-      if (!storedData && !isOutdated()) {
-        this.completeSignIn(opensNextPage);
-      }
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-
-      if (!isOutdated()) {
-        const isUsingApp = !!storedData;
-        await this.handleRefusedSignIn(error, isUsingApp);
-      }
-    }
-  }
-
-  private showStoredData(
-    { user, clubs }: { user: CurrentUser; clubs: ClubRecord[] },
-    opensNextPage: boolean,
-  ): void {
-    const { userHash, lastClubCode } = this.loginDetails;
-    // The stored record may have an older credential that isn't valid any more.
-    this.publishUser({ ...user, userHash });
-    const isInInvitingClub = clubs.some(({ club }) => club === this.invitingClub);
-    this.clubService.nextAllClubs(clubs, isInInvitingClub ? this.invitingClub : lastClubCode);
-    this.completeSignIn(opensNextPage);
-  }
-
-  /**
-   * Returns the code of the club that opens when the server has sent the person's clubs. If it is empty, the current
-   * club stays open.
-   */
-  private clubToOpenAfterSignIn(storedClubs: ClubRecord[]): string {
-    const { lastClubCode } = this.loginDetails;
-    const isStored = storedClubs.some(({ club }) => club === lastClubCode);
-    // The person may have just created or joined this club, and closed the page before the device had stored it.
-    const isNewClub = !!lastClubCode && !isStored;
-    return isNewClub ? lastClubCode : this.invitingClub;
-  }
-
-  /** Returns undefined if the device has no data of this person. Data of another person is deleted. */
-  private async readStoredUserAndClubs(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
-    const [users, clubs] = await Promise.all([
-      this.store.getCollectionData(StoreCollection.USER),
-      this.store.getCollectionData(StoreCollection.CLUBS),
-    ]);
-    const user = users.at(-1);
-    const isOtherPerson = !!user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId);
-    if (isOtherPerson) {
-      await this.store.remove(clubs);
-      await this.store.initMasterDB(this.rememberMe);
-      return undefined;
-    }
-    return user && clubs.length ? { user, clubs } : undefined;
-  }
-
-  /**
-   * Repeats the request as long as the server doesn't answer in time. A slow connection is no reason to sign somebody
-   * out.
-   */
-  private async syncUserUntilAnswered(lastClubCode: string): Promise<void> {
-    for (;;) {
-      try {
-        return await this.syncUser(lastClubCode);
-      } catch (error) {
-        const isTimeout = error instanceof RequestError && error.reason === 'late';
-        if (!isTimeout) throw error;
-      }
-    }
   }
 
   /** Loads the person's record and their clubs. Without `lastClubCode`, the person stays in the current club. */
@@ -749,6 +802,16 @@ export class UserAccountService {
     this.publishUser(mergeUserRecord(currentUser, newUser));
     if (sentUser.userHash && sentUser.userHash !== this.loginDetails.userHash) {
       this.replaceCredential(sentUser.userHash);
+    }
+  }
+
+  /** Uses the new credential with which the server has replaced an older one. */
+  private replaceCredential(userHash: string): void {
+    this.loginDetails = { ...this.loginDetails, userHash };
+    this.socket.setCredential(userHash);
+    const { currentDetails } = this.storedLogin;
+    if (this.storesLogin && currentDetails) {
+      void this.storeLogin({ ...currentDetails, userHash });
     }
   }
 
@@ -852,16 +915,6 @@ export class UserAccountService {
     }
   }
 
-  /** Uses the new credential with which the server has replaced an older one. */
-  private replaceCredential(userHash: string): void {
-    this.loginDetails = { ...this.loginDetails, userHash };
-    this.socket.setCredential(userHash);
-    const { currentDetails } = this.storedLogin;
-    if (this.storesLogin && currentDetails) {
-      void this.storeLogin({ ...currentDetails, userHash });
-    }
-  }
-
   private async storeLogin(details: LoginDetails): Promise<void> {
     const isStored = await this.storedLogin.storeDetails(details);
     if (!isStored) {
@@ -882,25 +935,6 @@ export class UserAccountService {
       // If the address contains a club's code, home tells the person that they aren't in this club.
       const home = isInInvitingClub ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
       await this.navigation.navigateRoot(home, forwardNavigation);
-    }
-  }
-
-  /**
-   * Called when the server refuses the login details. If the person is already using the app, they are asked before
-   * they are signed out.
-   */
-  private async handleRefusedSignIn({ message, reason }: RequestError, isUsingApp: boolean): Promise<void> {
-    if (!isUsingApp) {
-      this.refusedSignIns.next(false);
-      const isFromFormLink = registrationLink?.userHash === this.loginDetails.userHash;
-      void (isFromFormLink
-        ? this.toasts.presentToastWithOptions('session.formLinkEnded', 'session.linkTimedOut')
-        : this.toasts.presentToastWithOptions(message, 'session.signInRefused'));
-      // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
-      // data is kept.
-      await this.signOutAndKeepUnsentData(this.loginDetails.userAccountId);
-    } else if (reason === 'refused') {
-      await this.offerSignInAgain(message);
     }
   }
 
@@ -1000,40 +1034,6 @@ export class UserAccountService {
     this.mayRegisterForPush.next(false);
     this.user.next(noUser);
     this.clubService.clubLogout();
-  }
-
-  /** Tells the person if the app can't connect to the server after the sign-in, because their network may block it. */
-  private async warnIfConnectionIsBlocked(sessionNumber: number): Promise<void> {
-    // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
-    const connectionOpened = this.socket.socketConnected.pipe(
-      first((state) => state === 'isOpenWs'),
-      map(() => true),
-    );
-    const timeout = timer(CONNECTION_WARNING_DELAY_MS).pipe(map(() => false));
-    const hasConnected = await firstValueFrom(race(connectionOpened, timeout));
-    const hasSessionEnded = sessionNumber !== this.sessionNumber;
-    const isJoiningClub = location.pathname.includes('app/join');
-    if (hasConnected || hasSessionEnded || isJoiningClub) return;
-
-    const openAlert = await this.alerts.getTop();
-    if (openAlert) return;
-
-    // This check shows no message of its own, because the alert explains everything.
-    const canReachServer = await firstValueFrom(this.socket.superConnectCheck());
-    if (canReachServer) return;
-
-    await this.showNetworkAdvice(connectionOpened);
-  }
-
-  /** Shows an alert, which closes when the connection opens after all. */
-  private async showNetworkAdvice(connectionOpened: Observable<boolean>): Promise<void> {
-    await this.language.loadAllTexts();
-    const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
-    const message = markup`${text('message')}<br/><br/>${text('advice')}`;
-    const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
-    await alert.present();
-    await firstValueFrom(connectionOpened);
-    await alert.dismiss();
   }
 }
 

@@ -124,6 +124,22 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     this.chats.wsSyncConversations().catch(() => undefined);
   }
 
+  /**
+   * Loads the consents to share data with the hockey association. People who no longer play can still withdraw them.
+   */
+  private async loadConsentData(): Promise<void> {
+    const member = await firstDefinedValue(this.account.member);
+    // Until the club accepts the person, it shares none of their data, so there is nothing to consent to.
+    if (isWaiting(member)) return;
+
+    const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);
+    const club = this.account.clubService.getCurrentClub();
+    const needsConsent = needsHockeyConsent(club, { ...this.user(), address: member.address });
+    const hasGivenConsent = !!consent && this.consentNames.some((name) => consent[name] > 0);
+    const isVisible = needsConsent || hasGivenConsent;
+    this.consentData.set(consent && isVisible ? consent : undefined);
+  }
+
   ionViewWillLeave(): void {
     void this.savePending();
     if (this.editedOnce) {
@@ -305,21 +321,5 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
       }
     }
     return this.account.getCurrentUser();
-  }
-
-  /**
-   * Loads the consents to share data with the hockey association. People who no longer play can still withdraw them.
-   */
-  private async loadConsentData(): Promise<void> {
-    const member = await firstDefinedValue(this.account.member);
-    // Until the club accepts the person, it shares none of their data, so there is nothing to consent to.
-    if (isWaiting(member)) return;
-
-    const consent = await this.account.findConsent(HOCKEY_ASSOCIATION, this.user().userAccountId);
-    const club = this.account.clubService.getCurrentClub();
-    const needsConsent = needsHockeyConsent(club, { ...this.user(), address: member.address });
-    const hasGivenConsent = !!consent && this.consentNames.some((name) => consent[name] > 0);
-    const isVisible = needsConsent || hasGivenConsent;
-    this.consentData.set(consent && isVisible ? consent : undefined);
   }
 }

@@ -319,6 +319,16 @@ export class ClubCreation {
     this.email.update((typedEmail) => typedEmail || (founder.email ?? ''));
   }
 
+  /** Waits a few seconds until this club is open. After a reload, a new club may not be on the device yet. */
+  private waitUntilClubIsOpen(clubCode: string): Promise<ClubRecord | undefined> {
+    return firstValueFrom(
+      this.account.clubService.currentClub.pipe(
+        filter(({ club }) => club === clubCode),
+        timeout({ first: LOADING_TIMEOUT_MS, with: () => of(undefined) }),
+      ),
+    );
+  }
+
   /** Opens the step at which the person left the setup of an unfinished club. */
   private async continueSetup(pendingStep: number, storedSetup: StoredSetup | undefined): Promise<void> {
     const wantsToContinue = await this.checkStepClubAttribute(pendingStep);
@@ -332,6 +342,80 @@ export class ClubCreation {
     }
     this.startStep.set(step);
     this.signUpStep.set(step);
+  }
+
+  // ---- Continuing with an unfinished club ----
+
+  /**
+   * Finds the unfinished clubs at this step, and asks which one to continue if there are several. Returns false if the
+   * person doesn't want to continue.
+   */
+  private async checkStepClubAttribute(step: number): Promise<boolean> {
+    const { clubService } = this.account;
+    const clubsAtStep = await this.clubSetup.checkStepClubAttribute(step);
+    const idsAtStep = clubsAtStep.map(({ dravoVoucherId }) => dravoVoucherId);
+    // The person may have left some of these clubs, or they were deleted.
+    const unfinishedClubs = clubService
+      .getClubs()
+      .filter(({ dravoVoucherId }) => idsAtStep.includes(dravoVoucherId));
+    if (unfinishedClubs.length > 1) {
+      const isChosen = await this.askWhichClubToFinish(unfinishedClubs);
+      if (!isChosen) return false;
+    }
+
+    const club = clubService.getCurrentClub();
+    this.currentClub.set(club);
+    this.useSettingsOfClub(club);
+    void this.toasts.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
+    return true;
+  }
+
+  /** Opens the club that the person chooses. Returns false if they choose to leave the setup. */
+  private async askWhichClubToFinish(unfinishedClubs: ClubRecord[]): Promise<boolean> {
+    const buttonTexts: Record<string, string> = {};
+    for (const { club, title } of unfinishedClubs) {
+      buttonTexts[club] = title;
+    }
+    buttonTexts['cancel'] = 'signUp.exitSetup';
+    const chosenCode = await this.alerts.ask<string>(
+      'signUp.severalClubs',
+      'signUp.severalClubsHelp',
+      buttonTexts,
+      { backdropDismiss: false },
+    );
+    const chosenClub = unfinishedClubs.find(({ club }) => club === chosenCode);
+    if (chosenClub) {
+      this.account.clubService.changeClub(chosenClub.addressBookId);
+      return true;
+    }
+
+    await this.leaveSetup(unfinishedClubs);
+    return false;
+  }
+
+  /** Opens a club whose setup is finished. If the person has none, signs them out. */
+  private async leaveSetup(unfinishedClubs: ClubRecord[]): Promise<void> {
+    // Compare the codes and not the objects, because the clubs may have been loaded again.
+    const unfinishedCodes = unfinishedClubs.map(({ club }) => club);
+    const allClubs = this.account.clubService.getClubs();
+    const finishedClub = allClubs.find(({ club }) => !unfinishedCodes.includes(club));
+    if (finishedClub) {
+      await this.account.setCurrentClubByCode(finishedClub.club);
+      await this.navigation.navigateRoot('/app/dashboard');
+    } else {
+      await this.account.logout(true);
+      await this.navigation.navigateRoot('/welcome');
+    }
+  }
+
+  /** Fills in the settings that the club already has. */
+  private useSettingsOfClub({ branding, socialHandles, registrationSettings }: ClubRecord): void {
+    if (!hasDefaultColours(branding)) {
+      this.branding.set(branding);
+    }
+    this.twitter.set(socialHandles?.twitter ?? '');
+    this.instagram.set(socialHandles?.instagram ?? '');
+    this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
   }
 
   private restoreTypedValues(setup: StoredSetup): void {
@@ -365,16 +449,6 @@ export class ClubCreation {
     return contactLabels.some((label) => label.displayTeam && isLive(label));
   }
 
-  /** Waits a few seconds until this club is open. After a reload, a new club may not be on the device yet. */
-  private waitUntilClubIsOpen(clubCode: string): Promise<ClubRecord | undefined> {
-    return firstValueFrom(
-      this.account.clubService.currentClub.pipe(
-        filter(({ club }) => club === clubCode),
-        timeout({ first: LOADING_TIMEOUT_MS, with: () => of(undefined) }),
-      ),
-    );
-  }
-
   private waitForSignedInUser(): Promise<CurrentUser | undefined> {
     return firstValueFrom(
       this.account.currentUser.pipe(
@@ -389,6 +463,55 @@ export class ClubCreation {
     const step = this.signUpStep();
     if (step === SignUpStep.Teams) return this.saveTeams();
     if (step === SignUpStep.Colours && nextStep === SignUpStep.Payments) return this.saveBranding();
+    return true;
+  }
+
+  private async saveTeams(): Promise<boolean> {
+    for (const team of this.listTeam()) {
+      const isSaved = await this.saveTeam(team);
+      if (!isSaved) return false;
+    }
+    return true;
+  }
+
+  private async saveBranding(): Promise<boolean> {
+    const club = this.currentClub();
+    if (!club) return false;
+
+    const logo = this.logoMatchingColour(club, this.branding().bgColor);
+    const changes: Partial<ClubRecord> = {
+      branding: { ...club.branding, ...this.branding(), logo },
+      socialHandles: this.editedSocialHandles(club),
+    };
+    if (this.websiteDomain()) {
+      changes.websiteDomain = this.websiteDomain();
+    }
+    return this.saveClub(club, changes);
+  }
+
+  /** Creates or renames a team on the server. Removes it if the person has deleted its name. */
+  private async saveTeam(team: NewTeam): Promise<boolean> {
+    const name = team.teamName.trim();
+    const nameOnServer = team.made ?? '';
+    if (name === nameOnServer) return true;
+
+    if (!name) {
+      await this.removeTeam(this.listTeam().indexOf(team));
+      return true;
+    }
+
+    const contactLabel = await this.labels.updateContactLabel({
+      contactLabelId: team.contactLabelId ?? -1,
+      name,
+      parentContactLabelId: 0,
+      displayTeam: true,
+      displayRegistration: true,
+      sportCodeId: this.currentClub()?.sportCodeId ?? 0,
+    });
+    if (!contactLabel) return false;
+
+    const savedTeam = { teamName: name, contactLabelId: contactLabel.contactLabelId, made: name };
+    this.listTeam.update((teams) => teams.map((other) => (other === team ? savedTeam : other)));
     return true;
   }
 
@@ -712,40 +835,6 @@ export class ClubCreation {
     }
   }
 
-  private async saveTeams(): Promise<boolean> {
-    for (const team of this.listTeam()) {
-      const isSaved = await this.saveTeam(team);
-      if (!isSaved) return false;
-    }
-    return true;
-  }
-
-  /** Creates or renames a team on the server. Removes it if the person has deleted its name. */
-  private async saveTeam(team: NewTeam): Promise<boolean> {
-    const name = team.teamName.trim();
-    const nameOnServer = team.made ?? '';
-    if (name === nameOnServer) return true;
-
-    if (!name) {
-      await this.removeTeam(this.listTeam().indexOf(team));
-      return true;
-    }
-
-    const contactLabel = await this.labels.updateContactLabel({
-      contactLabelId: team.contactLabelId ?? -1,
-      name,
-      parentContactLabelId: 0,
-      displayTeam: true,
-      displayRegistration: true,
-      sportCodeId: this.currentClub()?.sportCodeId ?? 0,
-    });
-    if (!contactLabel) return false;
-
-    const savedTeam = { teamName: name, contactLabelId: contactLabel.contactLabelId, made: name };
-    this.listTeam.update((teams) => teams.map((other) => (other === team ? savedTeam : other)));
-    return true;
-  }
-
   // ---- Colours and social networks ----
 
   readonly branding = signal<Branding>({});
@@ -760,21 +849,6 @@ export class ClubCreation {
     this.branding.set({ bgColor, textColor, highlight, tabBarLinks: tabBarLinks ?? textColor });
     this.selectedPalette.set(selectedPalette);
     this.brandingUpdated.set(true);
-  }
-
-  private async saveBranding(): Promise<boolean> {
-    const club = this.currentClub();
-    if (!club) return false;
-
-    const logo = this.logoMatchingColour(club, this.branding().bgColor);
-    const changes: Partial<ClubRecord> = {
-      branding: { ...club.branding, ...this.branding(), logo },
-      socialHandles: this.editedSocialHandles(club),
-    };
-    if (this.websiteDomain()) {
-      changes.websiteDomain = this.websiteDomain();
-    }
-    return this.saveClub(club, changes);
   }
 
   /** Saves changes to the new club. Returns false if this fails. The person has then already seen an error message. */
@@ -897,80 +971,6 @@ export class ClubCreation {
       email: action === 'sentEmail',
     };
     await this.modals.open(validateSms, inputs, noBackdropDismiss);
-  }
-
-  // ---- Continuing with an unfinished club ----
-
-  /**
-   * Finds the unfinished clubs at this step, and asks which one to continue if there are several. Returns false if the
-   * person doesn't want to continue.
-   */
-  private async checkStepClubAttribute(step: number): Promise<boolean> {
-    const { clubService } = this.account;
-    const clubsAtStep = await this.clubSetup.checkStepClubAttribute(step);
-    const idsAtStep = clubsAtStep.map(({ dravoVoucherId }) => dravoVoucherId);
-    // The person may have left some of these clubs, or they were deleted.
-    const unfinishedClubs = clubService
-      .getClubs()
-      .filter(({ dravoVoucherId }) => idsAtStep.includes(dravoVoucherId));
-    if (unfinishedClubs.length > 1) {
-      const isChosen = await this.askWhichClubToFinish(unfinishedClubs);
-      if (!isChosen) return false;
-    }
-
-    const club = clubService.getCurrentClub();
-    this.currentClub.set(club);
-    this.useSettingsOfClub(club);
-    void this.toasts.presentToast(this.language.text('createClub.setupOf', { club: club.title }));
-    return true;
-  }
-
-  /** Fills in the settings that the club already has. */
-  private useSettingsOfClub({ branding, socialHandles, registrationSettings }: ClubRecord): void {
-    if (!hasDefaultColours(branding)) {
-      this.branding.set(branding);
-    }
-    this.twitter.set(socialHandles?.twitter ?? '');
-    this.instagram.set(socialHandles?.instagram ?? '');
-    this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
-  }
-
-  /** Opens the club that the person chooses. Returns false if they choose to leave the setup. */
-  private async askWhichClubToFinish(unfinishedClubs: ClubRecord[]): Promise<boolean> {
-    const buttonTexts: Record<string, string> = {};
-    for (const { club, title } of unfinishedClubs) {
-      buttonTexts[club] = title;
-    }
-    buttonTexts['cancel'] = 'signUp.exitSetup';
-    const chosenCode = await this.alerts.ask<string>(
-      'signUp.severalClubs',
-      'signUp.severalClubsHelp',
-      buttonTexts,
-      { backdropDismiss: false },
-    );
-    const chosenClub = unfinishedClubs.find(({ club }) => club === chosenCode);
-    if (chosenClub) {
-      this.account.clubService.changeClub(chosenClub.addressBookId);
-      return true;
-    }
-
-    await this.leaveSetup(unfinishedClubs);
-    return false;
-  }
-
-  /** Opens a club whose setup is finished. If the person has none, signs them out. */
-  private async leaveSetup(unfinishedClubs: ClubRecord[]): Promise<void> {
-    // Compare the codes and not the objects, because the clubs may have been loaded again.
-    const unfinishedCodes = unfinishedClubs.map(({ club }) => club);
-    const allClubs = this.account.clubService.getClubs();
-    const finishedClub = allClubs.find(({ club }) => !unfinishedCodes.includes(club));
-    if (finishedClub) {
-      await this.account.setCurrentClubByCode(finishedClub.club);
-      await this.navigation.navigateRoot('/app/dashboard');
-    } else {
-      await this.account.logout(true);
-      await this.navigation.navigateRoot('/welcome');
-    }
   }
 
   /** Selects the country of the phone number, unless the person has chosen another one. */

@@ -119,6 +119,28 @@ export class OnboardingSlidesService {
     return this.hasNotSeenMenu();
   }
 
+  private async hasNotSeenMenu(): Promise<boolean> {
+    const hasSeenMenu = await firstDefinedValue(this.userActions.hasAction('seenAdminMenu'));
+    return !hasSeenMenu;
+  }
+
+  private async offerFreeDrills(drillPackCode: string, club: ClubRecord): Promise<void> {
+    const wasOffered = await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'));
+    if (wasOffered) return;
+
+    let isDialogOpen = true;
+    while (isDialogOpen) {
+      await this.waitUntilDialogsAreClosed();
+      // A new founder may still be asked for their own details. This question can take a moment to appear.
+      await wait(1000);
+      isDialogOpen = !!(await this.topDialog());
+    }
+    if (!this.isIdleIn(club)) return;
+
+    void this.folders.openFreeFolderModal(drillPackCode, club);
+    this.userActions.record('shownFreeFolderPopUp');
+  }
+
   /** Opens the tour, unless the person has something else to do first. */
   private async startTour(club: ClubRecord): Promise<void> {
     const pendingSetupStep = await this.clubSetup.pendingStep();
@@ -216,28 +238,6 @@ export class OnboardingSlidesService {
     } finally {
       this.isOpen = false;
     }
-  }
-
-  private async offerFreeDrills(drillPackCode: string, club: ClubRecord): Promise<void> {
-    const wasOffered = await firstDefinedValue(this.userActions.hasAction('shownFreeFolderPopUp'));
-    if (wasOffered) return;
-
-    let isDialogOpen = true;
-    while (isDialogOpen) {
-      await this.waitUntilDialogsAreClosed();
-      // A new founder may still be asked for their own details. This question can take a moment to appear.
-      await wait(1000);
-      isDialogOpen = !!(await this.topDialog());
-    }
-    if (!this.isIdleIn(club)) return;
-
-    void this.folders.openFreeFolderModal(drillPackCode, club);
-    this.userActions.record('shownFreeFolderPopUp');
-  }
-
-  private async hasNotSeenMenu(): Promise<boolean> {
-    const hasSeenMenu = await firstDefinedValue(this.userActions.hasAction('seenAdminMenu'));
-    return !hasSeenMenu;
   }
 
   private async storedProgressIn({ dravoVoucherId }: ClubRecord): Promise<UserAttribute | undefined> {

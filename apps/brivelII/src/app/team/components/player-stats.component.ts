@@ -125,6 +125,26 @@ export class PlayerStatsComponent {
     return { selectedIds, matches };
   }
 
+  /** Whether this is the signed-in person or one of their children. */
+  private isInFamily(): boolean {
+    const { userAccountId, dependants } = this.eventRights.currentUser();
+    const childIds = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
+    return [userAccountId, ...childIds].includes(this.userAccountId());
+  }
+
+  private canSeeTeam(match: EventFixture): boolean {
+    return !!match.publishOptions?.teamsheetVisible || this.eventRights.canManage(match);
+  }
+
+  /** Loads the scorecards of the league matches. Other matches have none. */
+  private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
+    const hasScorecards = this.isCricket && this.memberId() > 0;
+    if (!hasScorecards) return undefined;
+
+    const leagueMatches = filterMatches(matches, 'comps');
+    return this.leagues.loadScorecards(leagueMatches, this.clubs.getCurrentClub());
+  }
+
   /** The ids of the member's teams, in this season and in earlier ones. */
   private ownTeamIds(): number[] {
     const currentRoles = this.contact().addressLabels.filter(isLive);
@@ -228,29 +248,9 @@ export class PlayerStatsComponent {
     }
   }
 
-  /** Whether this is the signed-in person or one of their children. */
-  private isInFamily(): boolean {
-    const { userAccountId, dependants } = this.eventRights.currentUser();
-    const childIds = relativeIds(dependants, this.clubs.getCurrentClub().addressBookId);
-    return [userAccountId, ...childIds].includes(this.userAccountId());
-  }
-
-  private canSeeTeam(match: EventFixture): boolean {
-    return !!match.publishOptions?.teamsheetVisible || this.eventRights.canManage(match);
-  }
-
   /** The member's id on the website Play-Cricket. It is 0 if the member has none. */
   private memberId(): number {
     return Number(this.contact().address.clubData?.playCricket?.memberId) || 0;
-  }
-
-  /** Loads the scorecards of the league matches. Other matches have none. */
-  private async loadScorecards(matches: readonly EventFixture[]): Promise<Scorecards | undefined> {
-    const hasScorecards = this.isCricket && this.memberId() > 0;
-    if (!hasScorecards) return undefined;
-
-    const leagueMatches = filterMatches(matches, 'comps');
-    return this.leagues.loadScorecards(leagueMatches, this.clubs.getCurrentClub());
   }
 }
 

@@ -191,6 +191,20 @@ export class StrivoBoxComponent {
     }
   }
 
+  private async stopLeague({ contactLabelId, name }: ContactLabel): Promise<void> {
+    const question = this.language.text('strivo.stop', { name });
+    const isConfirmed = await this.alerts.confirm('strivo.sure', question, 'strivo.yes');
+    if (isConfirmed) {
+      await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: -1 });
+    }
+  }
+
+  private async shareLeague(label: ContactLabel): Promise<void> {
+    const results = this.results();
+    if (!results) return;
+    await this.sharing.share(label, results.rows, results.type, this.shownMonday(), this.application);
+  }
+
   /** Opens the website about the league, or the tutorial if there is no website. */
   private async learnMore(): Promise<void> {
     const { publicSite } = Environment;
@@ -313,20 +327,6 @@ export class StrivoBoxComponent {
     const countText = this.language.text('strivo.noPhone.count', { count });
     const message = insertBoldValue(explanation, countText);
     return this.alerts.confirm('strivo.noPhone.title', message, 'strivo.noPhone.continue');
-  }
-
-  private async stopLeague({ contactLabelId, name }: ContactLabel): Promise<void> {
-    const question = this.language.text('strivo.stop', { name });
-    const isConfirmed = await this.alerts.confirm('strivo.sure', question, 'strivo.yes');
-    if (isConfirmed) {
-      await this.labels.updateContactLabel({ contactLabelId, fitnessLeague: -1 });
-    }
-  }
-
-  private async shareLeague(label: ContactLabel): Promise<void> {
-    const results = this.results();
-    if (!results) return;
-    await this.sharing.share(label, results.rows, results.type, this.shownMonday(), this.application);
   }
 }
 

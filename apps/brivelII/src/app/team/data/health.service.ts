@@ -211,6 +211,38 @@ export class HealthService {
   }
 
   /**
+   * Whether the person has declined to install the health app. The app then only suggests it again if they want to take
+   * part.
+   */
+  private async hasDeclinedHealthApp(): Promise<boolean> {
+    const lastPrompt = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
+    if (lastPrompt) return true;
+
+    const hasDeclined = await firstDefinedValue(this.attributes.hasAttribute(DECLINED_ATTRIBUTE));
+    return !!hasDeclined;
+  }
+
+  private async offerHealthApp(): Promise<void> {
+    if (this.isPromptOpen) return;
+
+    this.isPromptOpen = true;
+    const wantsToInstall = await this.askToInstallHealthApp();
+    this.isPromptOpen = false;
+    if (wantsToInstall) {
+      await this.browser.openUrl(HEALTH_APP_URL);
+    } else {
+      await this.rememberDecline();
+    }
+  }
+
+  private async rememberDecline(): Promise<void> {
+    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
+    if (this.platform.name === 'android') {
+      await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
+    }
+  }
+
+  /**
    * Reads the days from `start` on and uploads them. Without `start`, it begins with the first day that isn't uploaded
    * yet.
    */
@@ -299,31 +331,6 @@ export class HealthService {
     );
   }
 
-  /**
-   * Whether the person has declined to install the health app. The app then only suggests it again if they want to take
-   * part.
-   */
-  private async hasDeclinedHealthApp(): Promise<boolean> {
-    const lastPrompt = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
-    if (lastPrompt) return true;
-
-    const hasDeclined = await firstDefinedValue(this.attributes.hasAttribute(DECLINED_ATTRIBUTE));
-    return !!hasDeclined;
-  }
-
-  private async offerHealthApp(): Promise<void> {
-    if (this.isPromptOpen) return;
-
-    this.isPromptOpen = true;
-    const wantsToInstall = await this.askToInstallHealthApp();
-    this.isPromptOpen = false;
-    if (wantsToInstall) {
-      await this.browser.openUrl(HEALTH_APP_URL);
-    } else {
-      await this.rememberDecline();
-    }
-  }
-
   /** On phones other than Android, only says that there is no health app, and returns false. */
   private async askToInstallHealthApp(): Promise<boolean> {
     if (this.platform.name !== 'android') {
@@ -336,12 +343,5 @@ export class HealthService {
       'strivo.noGoogleFit.ok',
       'strivo.noGoogleFit.cancel',
     );
-  }
-
-  private async rememberDecline(): Promise<void> {
-    await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
-    if (this.platform.name === 'android') {
-      await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
-    }
   }
 }

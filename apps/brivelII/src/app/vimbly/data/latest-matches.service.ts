@@ -63,6 +63,45 @@ export class LatestMatchesService {
     );
   }
 
+  private watchMatchList(post: VimblyPost): Observable<PostChange> {
+    const matchList = sectionOf(post, 'Events')?.data;
+    const isSavedPost = post.vimblyPostId > 0;
+    if (!isSavedPost || !matchList?.eventsList?.length) return EMPTY;
+    return from(this.loadMatchListChange(matchList));
+  }
+
+  /** Updates the listed matches, and removes those that were cancelled or moved to other days. */
+  private async loadMatchListChange(matchList: VimblyEventsSectionData): Promise<PostChange> {
+    const { startDate, endDate } = matchList;
+    if (!startDate) return noChange;
+    const found = await this.fixtures.getMatchesBetween(startDate, endDate || startDate);
+    if (!found) return noChange;
+
+    return (post) => {
+      const currentList = sectionOf(post, 'Events')?.data;
+      const hasChosenOtherDays = currentList?.startDate !== startDate || currentList.endDate !== endDate;
+      return hasChosenOtherDays ? post : withLatestMatches(post, found.fixtures);
+    };
+  }
+
+  private watchSponsors(post: VimblyPost, club: ClubRecord): Observable<PostChange> {
+    const sponsorsOnPost = sectionOf(post, 'Sponsors')?.data.sponsorsList;
+    const isSavedPost = post.vimblyPostId > 0;
+    if (!isSavedPost || !sponsorsOnPost?.length) return EMPTY;
+    return from(this.loadSponsorsChange(club));
+  }
+
+  /**
+   * Updates the names and logos of sponsors. Sponsors that the club has removed stay on the post until somebody removes
+   * them there.
+   */
+  private async loadSponsorsChange(club: ClubRecord): Promise<PostChange> {
+    const clubSponsors = await this.sponsors.getCachedSponsors(club);
+    if (!clubSponsors) return noChange;
+    const { headline, secondary } = clubSponsors;
+    return (post) => withLatestSponsors(post, [...headline, ...secondary]);
+  }
+
   private looksTheSame(firstPost: VimblyPost, secondPost: VimblyPost, club: ClubRecord): boolean {
     // Ignore the ids of rows, because they are new each time.
     const withoutIds = (key: string, value: unknown) => (key === 'id' ? '' : value);
@@ -157,45 +196,6 @@ export class LatestMatchesService {
       if (error instanceof RequestError) return [];
       throw error;
     }
-  }
-
-  private watchMatchList(post: VimblyPost): Observable<PostChange> {
-    const matchList = sectionOf(post, 'Events')?.data;
-    const isSavedPost = post.vimblyPostId > 0;
-    if (!isSavedPost || !matchList?.eventsList?.length) return EMPTY;
-    return from(this.loadMatchListChange(matchList));
-  }
-
-  /** Updates the listed matches, and removes those that were cancelled or moved to other days. */
-  private async loadMatchListChange(matchList: VimblyEventsSectionData): Promise<PostChange> {
-    const { startDate, endDate } = matchList;
-    if (!startDate) return noChange;
-    const found = await this.fixtures.getMatchesBetween(startDate, endDate || startDate);
-    if (!found) return noChange;
-
-    return (post) => {
-      const currentList = sectionOf(post, 'Events')?.data;
-      const hasChosenOtherDays = currentList?.startDate !== startDate || currentList.endDate !== endDate;
-      return hasChosenOtherDays ? post : withLatestMatches(post, found.fixtures);
-    };
-  }
-
-  private watchSponsors(post: VimblyPost, club: ClubRecord): Observable<PostChange> {
-    const sponsorsOnPost = sectionOf(post, 'Sponsors')?.data.sponsorsList;
-    const isSavedPost = post.vimblyPostId > 0;
-    if (!isSavedPost || !sponsorsOnPost?.length) return EMPTY;
-    return from(this.loadSponsorsChange(club));
-  }
-
-  /**
-   * Updates the names and logos of sponsors. Sponsors that the club has removed stay on the post until somebody removes
-   * them there.
-   */
-  private async loadSponsorsChange(club: ClubRecord): Promise<PostChange> {
-    const clubSponsors = await this.sponsors.getCachedSponsors(club);
-    if (!clubSponsors) return noChange;
-    const { headline, secondary } = clubSponsors;
-    return (post) => withLatestSponsors(post, [...headline, ...secondary]);
   }
 }
 

@@ -136,6 +136,45 @@ export class MediaService {
   }
 
   /**
+   * Creates an item for each file, and returns the files with the keys of their items. A missing file that the user
+   * picks again keeps its previous item.
+   */
+  private addItems(club: string, files: readonly File[]): [key: string, file: File][] {
+    const previousItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
+    const missingItems = new Set(previousItems.filter(({ missing }) => missing));
+    const newItems: TempPostItem[] = [];
+    const fileByKey = new Map<string, File>();
+    for (const file of files) {
+      const missingItem = [...missingItems].find((item) => isSameFile(item, file));
+      if (missingItem) {
+        missingItems.delete(missingItem);
+        fileByKey.set(missingItem.key, file);
+      } else {
+        const newItem = createItem(file);
+        newItems.push(newItem);
+        fileByKey.set(newItem.key, file);
+      }
+    }
+    this.addItemsToCollection(club, newItems, fileByKey);
+    return [...fileByKey];
+  }
+
+  private addItemsToCollection(
+    club: string,
+    newItems: readonly TempPostItem[],
+    fileByKey: ReadonlyMap<string, File>,
+  ): void {
+    for (const [key, file] of fileByKey) {
+      this.files.set(key, file);
+    }
+    const markAsPicked = (item: TempPostItem) =>
+      fileByKey.has(item.key) ? { ...item, missing: false } : item;
+    this.changeCollection(club, ({ tempPostItems }) => ({
+      tempPostItems: [...tempPostItems.map(markAsPicked), ...newItems],
+    }));
+  }
+
+  /**
    * Adds a preview to an item, and starts its upload. If the file can't be read, the item is removed, and the result is
    * the translation key of the reason.
    */
@@ -416,45 +455,6 @@ export class MediaService {
       }
     }
     await this.publishIfComplete(club);
-  }
-
-  /**
-   * Creates an item for each file, and returns the files with the keys of their items. A missing file that the user
-   * picks again keeps its previous item.
-   */
-  private addItems(club: string, files: readonly File[]): [key: string, file: File][] {
-    const previousItems = this.collections.value.get(club)?.data.tempPostItems ?? [];
-    const missingItems = new Set(previousItems.filter(({ missing }) => missing));
-    const newItems: TempPostItem[] = [];
-    const fileByKey = new Map<string, File>();
-    for (const file of files) {
-      const missingItem = [...missingItems].find((item) => isSameFile(item, file));
-      if (missingItem) {
-        missingItems.delete(missingItem);
-        fileByKey.set(missingItem.key, file);
-      } else {
-        const newItem = createItem(file);
-        newItems.push(newItem);
-        fileByKey.set(newItem.key, file);
-      }
-    }
-    this.addItemsToCollection(club, newItems, fileByKey);
-    return [...fileByKey];
-  }
-
-  private addItemsToCollection(
-    club: string,
-    newItems: readonly TempPostItem[],
-    fileByKey: ReadonlyMap<string, File>,
-  ): void {
-    for (const [key, file] of fileByKey) {
-      this.files.set(key, file);
-    }
-    const markAsPicked = (item: TempPostItem) =>
-      fileByKey.has(item.key) ? { ...item, missing: false } : item;
-    this.changeCollection(club, ({ tempPostItems }) => ({
-      tempPostItems: [...tempPostItems.map(markAsPicked), ...newItems],
-    }));
   }
 
   private async startUpload(key: string, file: File): Promise<void> {

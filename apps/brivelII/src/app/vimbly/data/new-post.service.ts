@@ -222,6 +222,56 @@ export class NewPostService {
     };
   }
 
+  /**
+   * Creates the profile of the player whom the photo or video shows. If nobody is tagged, the profile contains only the
+   * photo or video until the user chooses a player.
+   */
+  private async createProfile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
+    if (!clubMedia) return {};
+
+    const person = await this.findTaggedPerson(clubMedia);
+    return {
+      modifications: {
+        baseUserAccountId: person?.userAccountId ?? 0,
+        firstName: person?.firstName ?? '',
+        lastName: person?.lastName ?? '',
+        shirtNumber: person?.shirtNumber,
+        clubMedia,
+        mediaSettings: mediaSettings({ duration: 8 }),
+      },
+    };
+  }
+
+  /** The matches for a new post. The list is empty if loading takes too long, for example without a network. */
+  private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
+    const loadedMatches = await withTimeout(this.loadWeekendMatches(isPast), DATA_TIMEOUT_MS);
+    return loadedMatches ?? this.createEventsData(this.fixtures.getWeekend(isPast), []);
+  }
+
+  private async getTeamName(match?: EventFixture): Promise<string> {
+    if (!match) return '';
+    const { teamName } = await this.matchTexts.getEventModifications(match);
+    return teamName;
+  }
+
+  /** The matches of the weekend, as many as fit on a post. If there are none, the matches of the whole week. */
+  private async loadWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
+    const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(isPast), isPast);
+    if (weekend.eventsList?.length) return weekend;
+    const week = await this.getMatchesOfDays(this.fixtures.getWeek(isPast), isPast);
+    return week.eventsList?.length ? week : weekend;
+  }
+
+  private async getMatchesOfDays(
+    days: { startDate: string; endDate: string },
+    needsResults: boolean,
+  ): Promise<VimblyEventsSectionData> {
+    const found = await this.fixtures.getMatchesBetween(days.startDate, days.endDate);
+    const matches = found ? found.fixtures : [];
+    const suitableMatches = needsResults ? matches.filter(hasMatchResult) : matches;
+    return this.createEventsData(days, suitableMatches);
+  }
+
   /** The players of a team sheet or squad. In a squad, a given photo or video is added to the player whom it shows. */
   private async createTeamsheet(
     type: VimblyPostType,
@@ -233,6 +283,21 @@ export class NewPostService {
     const teamId = isSquad && event ? event.contactLabelIds[0] : team?.contactLabelId;
     const players = pickedPlayers.length ? pickedPlayers : await this.getTeamPlayers(teamId);
     return isSquad && clubMedia ? this.addMediaToTaggedPlayer(players, clubMedia) : players;
+  }
+
+  private async getTeamPlayers(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
+    if (!teamId) return [];
+
+    const playsInTeam = ({ addressLabels }: Contact) =>
+      addressLabels.some(
+        (membership) =>
+          isLive(membership) && membership.contactLabelId === teamId && membership.clubRole.isPlayer,
+      );
+    await this.waitForMembers();
+    const members = this.addressBook
+      .getViewAddressBook()
+      .filter((member) => !isDeletedMember(member) && !isWaiting(member));
+    return members.filter(playsInTeam).map(teamsheetEntryOf);
   }
 
   /** Adds a photo or video to the player whom it shows. A player who isn't on the list is added to it. */
@@ -253,26 +318,6 @@ export class NewPostService {
     const isOnList = players.some(isTaggedPerson);
     if (!isOnList) return [...players, personWithMedia];
     return players.map((player) => (isTaggedPerson(player) ? { ...player, ...personWithMedia } : player));
-  }
-
-  /**
-   * Creates the profile of the player whom the photo or video shows. If nobody is tagged, the profile contains only the
-   * photo or video until the user chooses a player.
-   */
-  private async createProfile(clubMedia?: ClubMedia): Promise<VimblySection<'Profile'>['data']> {
-    if (!clubMedia) return {};
-
-    const person = await this.findTaggedPerson(clubMedia);
-    return {
-      modifications: {
-        baseUserAccountId: person?.userAccountId ?? 0,
-        firstName: person?.firstName ?? '',
-        lastName: person?.lastName ?? '',
-        shirtNumber: person?.shirtNumber,
-        clubMedia,
-        mediaSettings: mediaSettings({ duration: 8 }),
-      },
-    };
   }
 
   private async findTaggedPerson({ resourceTags }: ClubMedia): Promise<VimblyTeamsheetPerson | undefined> {
@@ -432,30 +477,6 @@ export class NewPostService {
     return photos.sort((first, second) => second.created - first.created);
   }
 
-  /** The matches for a new post. The list is empty if loading takes too long, for example without a network. */
-  private async getWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
-    const loadedMatches = await withTimeout(this.loadWeekendMatches(isPast), DATA_TIMEOUT_MS);
-    return loadedMatches ?? this.createEventsData(this.fixtures.getWeekend(isPast), []);
-  }
-
-  /** The matches of the weekend, as many as fit on a post. If there are none, the matches of the whole week. */
-  private async loadWeekendMatches(isPast: boolean): Promise<VimblyEventsSectionData> {
-    const weekend = await this.getMatchesOfDays(this.fixtures.getWeekend(isPast), isPast);
-    if (weekend.eventsList?.length) return weekend;
-    const week = await this.getMatchesOfDays(this.fixtures.getWeek(isPast), isPast);
-    return week.eventsList?.length ? week : weekend;
-  }
-
-  private async getMatchesOfDays(
-    days: { startDate: string; endDate: string },
-    needsResults: boolean,
-  ): Promise<VimblyEventsSectionData> {
-    const found = await this.fixtures.getMatchesBetween(days.startDate, days.endDate);
-    const matches = found ? found.fixtures : [];
-    const suitableMatches = needsResults ? matches.filter(hasMatchResult) : matches;
-    return this.createEventsData(days, suitableMatches);
-  }
-
   private createEventsData(
     days: { startDate: string; endDate: string },
     matches: readonly VimblyFixture[],
@@ -463,27 +484,6 @@ export class NewPostService {
     const rows = matches.slice(0, MAX_ROWS.Post).map(createFixtureRow);
     const subHeading = this.fixtures.formatDateRange(days.startDate, days.endDate);
     return { ...days, subHeading, eventsList: toEventEntries(rows) };
-  }
-
-  private async getTeamName(match?: EventFixture): Promise<string> {
-    if (!match) return '';
-    const { teamName } = await this.matchTexts.getEventModifications(match);
-    return teamName;
-  }
-
-  private async getTeamPlayers(teamId?: number): Promise<VimblyTeamsheetPerson[]> {
-    if (!teamId) return [];
-
-    const playsInTeam = ({ addressLabels }: Contact) =>
-      addressLabels.some(
-        (membership) =>
-          isLive(membership) && membership.contactLabelId === teamId && membership.clubRole.isPlayer,
-      );
-    await this.waitForMembers();
-    const members = this.addressBook
-      .getViewAddressBook()
-      .filter((member) => !isDeletedMember(member) && !isWaiting(member));
-    return members.filter(playsInTeam).map(teamsheetEntryOf);
   }
 
   /**

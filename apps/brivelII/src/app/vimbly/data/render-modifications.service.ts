@@ -69,6 +69,33 @@ export class RenderModificationsService {
     };
   }
 
+  /** Describes the headline, and the texts at the beginning of a video. */
+  private describeLayout(layout?: VimblyLayoutData): Modifications {
+    if (!layout) return {};
+
+    const { headlinePosition = 0, headlineScale = 100, alignment } = layout;
+    const modifications: Modifications = {
+      'headline.text': layout.showHeadline === false ? '' : (layout.headline ?? ''),
+    };
+    if (headlinePosition) {
+      modifications['headline.y'] = `${headlinePosition}%`;
+    }
+    if (headlineScale !== 100) {
+      modifications['headline.y_scale'] = `${headlineScale}%`;
+    }
+    if (alignment) {
+      modifications['headline.x_alignment'] = alignment === 'Right' ? '100%' : '0%';
+    }
+    if (layout.title) {
+      modifications['teamName.text'] = layout.title;
+    }
+    if (layout.hasIntro) {
+      modifications['introHeadline.text'] = layout.showIntro ? (layout.introHeadline ?? '') : '';
+      modifications['introSubHeading.text'] = layout.showIntro ? (layout.introSubHeading ?? '') : '';
+    }
+    return modifications;
+  }
+
   private describeMatch(info?: VimblyEventInfoData): Modifications {
     const match = info?.modifications;
     if (!match) return {};
@@ -87,6 +114,90 @@ export class RenderModificationsService {
       'scorers.text':
         parseCricketScore(match.homeScore)?.override?.sentence || this.formatScorers(match, info),
     };
+  }
+
+  /** Describes the pictures and videos of a post, and where they are shown. */
+  private describeMediaSection(post: VimblyPost, forPreview: boolean): Modifications {
+    const data = sectionOf(post, 'Media')?.data;
+    if (!data) return {};
+    const hasSeveralItems = !!data.multipleMaxLength;
+    if (hasSeveralItems) return this.describeMediaList(data, forPreview);
+    const isDrillVideo = !!data.filePathMp4 && !data.clubMedia;
+    if (isDrillVideo) return this.describeDrillVideo(data);
+
+    switch (data.mediaPlacement) {
+      case 'None':
+        return showLayers({ media: false, background: false });
+      case 'Foreground':
+        return data.showAsPolaroid
+          ? this.describePolaroid(post, data, forPreview)
+          : this.describeForeground(data, forPreview);
+      case 'Background':
+        return this.describeBackground(data, forPreview);
+      default:
+        return { 'Media.visible': 'false' };
+    }
+  }
+
+  /** Describes several pictures and videos, which are shown one after another. */
+  private describeMediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Modifications {
+    const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
+      if (!clubMedia) return [];
+      const captionElement = createText(`PhotoCaption${index}`, 2, caption);
+      return {
+        ...createComposition(`Photo${index}`, index + 1, [captionElement]),
+        duration: mediaSettings.duration ?? 4,
+        ...this.describeMedia('', clubMedia, mediaSettings, forPreview),
+      };
+    });
+    return { 'Photos.elements': rows };
+  }
+
+  /** Describes a video from the drill library, which isn't an item of the club's media library. */
+  private describeDrillVideo({ filePathMp4 = '', mediaSettings }: VimblyMediaSectionData): Modifications {
+    const isVideo = true;
+    return {
+      'Media.visible': 'true',
+      'Media.source': this.toAbsoluteUrl(filePathMp4),
+      ...describePosition('Media', isVideo, mediaSettings),
+    };
+  }
+
+  /** Describes a picture or video in a white frame, like an instant photo. */
+  private describePolaroid(
+    post: VimblyPost,
+    { polaroidFormat = 'Landscape', clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    const frameLayer = `Polaroid_${polaroidFormat}`;
+    const pictureLayer = `PolaroidImage_${polaroidFormat}`;
+    const duration = roundToHundredths(post.durationWithoutSponsors - POLAROID_START);
+    const media = clubMedia && this.describeMedia(pictureLayer, clubMedia, mediaSettings, forPreview);
+    return {
+      ...showLayers({ media: false, background: false }),
+      [`${frameLayer}.visible`]: 'true',
+      [`${frameLayer}.clip`]: 'true',
+      [`${frameLayer}.duration`]: `${duration} s`,
+      ...media,
+    };
+  }
+
+  private describeForeground(
+    { clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    const layers = showLayers({ media: true, background: false });
+    if (!clubMedia) return layers;
+    return { ...layers, ...this.describeMedia('Media', clubMedia, mediaSettings, forPreview) };
+  }
+
+  private describeBackground(
+    { clubMedia, mediaSettings }: VimblyMediaSectionData,
+    forPreview: boolean,
+  ): Modifications {
+    if (!clubMedia) return { 'Media.visible': 'false' };
+    const layers = showLayers({ media: false, background: true });
+    return { ...layers, ...this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview) };
   }
 
   /** Lists the scorers with the minutes of their goals, for example "Haddad 12, 40 · Okafor 77". */
@@ -143,25 +254,6 @@ export class RenderModificationsService {
       createText(`${name}${index}`, textIndex + 1, value),
     );
     return [createComposition(rowName, index + 1, elements)];
-  }
-
-  /** The texts in the row of a match, with the names of their elements. */
-  private getEventTexts(event: VimblyFixture): [elementName: string, value: string][] {
-    const { startDate, matchTime, homeFixture } = event;
-    const components = 'Vimbly.builder.components';
-    const time =
-      matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.text(`${components}.tbc`);
-    const homeOrAway =
-      homeFixture === 'Unknown' ? '' : this.language.text(`${components}.homeAway.${homeFixture}`);
-    return [
-      ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
-      ['EventTime', time],
-      ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
-      ['EventOpponent', event.opponent || event.title],
-      ['EventScore', formatEventScore(event)],
-      ['EventHomeAway', homeFixture],
-      ['EventPlace', homeOrAway],
-    ];
   }
 
   private describePlayers(post: VimblyPost, forPreview: boolean): Modifications {
@@ -227,33 +319,6 @@ export class RenderModificationsService {
     return modifications;
   }
 
-  /** Describes the headline, and the texts at the beginning of a video. */
-  private describeLayout(layout?: VimblyLayoutData): Modifications {
-    if (!layout) return {};
-
-    const { headlinePosition = 0, headlineScale = 100, alignment } = layout;
-    const modifications: Modifications = {
-      'headline.text': layout.showHeadline === false ? '' : (layout.headline ?? ''),
-    };
-    if (headlinePosition) {
-      modifications['headline.y'] = `${headlinePosition}%`;
-    }
-    if (headlineScale !== 100) {
-      modifications['headline.y_scale'] = `${headlineScale}%`;
-    }
-    if (alignment) {
-      modifications['headline.x_alignment'] = alignment === 'Right' ? '100%' : '0%';
-    }
-    if (layout.title) {
-      modifications['teamName.text'] = layout.title;
-    }
-    if (layout.hasIntro) {
-      modifications['introHeadline.text'] = layout.showIntro ? (layout.introHeadline ?? '') : '';
-      modifications['introSubHeading.text'] = layout.showIntro ? (layout.introSubHeading ?? '') : '';
-    }
-    return modifications;
-  }
-
   /** Describes the sponsors. Those without a logo are shown by name. */
   private describeSponsors(post: VimblyPost): Modifications {
     const data = sectionOf(post, 'Sponsors')?.data;
@@ -273,88 +338,23 @@ export class RenderModificationsService {
     return modifications;
   }
 
-  /** Describes the pictures and videos of a post, and where they are shown. */
-  private describeMediaSection(post: VimblyPost, forPreview: boolean): Modifications {
-    const data = sectionOf(post, 'Media')?.data;
-    if (!data) return {};
-    const hasSeveralItems = !!data.multipleMaxLength;
-    if (hasSeveralItems) return this.describeMediaList(data, forPreview);
-    const isDrillVideo = !!data.filePathMp4 && !data.clubMedia;
-    if (isDrillVideo) return this.describeDrillVideo(data);
-
-    switch (data.mediaPlacement) {
-      case 'None':
-        return showLayers({ media: false, background: false });
-      case 'Foreground':
-        return data.showAsPolaroid
-          ? this.describePolaroid(post, data, forPreview)
-          : this.describeForeground(data, forPreview);
-      case 'Background':
-        return this.describeBackground(data, forPreview);
-      default:
-        return { 'Media.visible': 'false' };
-    }
-  }
-
-  /** Describes a video from the drill library, which isn't an item of the club's media library. */
-  private describeDrillVideo({ filePathMp4 = '', mediaSettings }: VimblyMediaSectionData): Modifications {
-    const isVideo = true;
-    return {
-      'Media.visible': 'true',
-      'Media.source': this.toAbsoluteUrl(filePathMp4),
-      ...describePosition('Media', isVideo, mediaSettings),
-    };
-  }
-
-  private describeForeground(
-    { clubMedia, mediaSettings }: VimblyMediaSectionData,
-    forPreview: boolean,
-  ): Modifications {
-    const layers = showLayers({ media: true, background: false });
-    if (!clubMedia) return layers;
-    return { ...layers, ...this.describeMedia('Media', clubMedia, mediaSettings, forPreview) };
-  }
-
-  private describeBackground(
-    { clubMedia, mediaSettings }: VimblyMediaSectionData,
-    forPreview: boolean,
-  ): Modifications {
-    if (!clubMedia) return { 'Media.visible': 'false' };
-    const layers = showLayers({ media: false, background: true });
-    return { ...layers, ...this.describeMedia('BackgroundImage', clubMedia, mediaSettings, forPreview) };
-  }
-
-  /** Describes a picture or video in a white frame, like an instant photo. */
-  private describePolaroid(
-    post: VimblyPost,
-    { polaroidFormat = 'Landscape', clubMedia, mediaSettings }: VimblyMediaSectionData,
-    forPreview: boolean,
-  ): Modifications {
-    const frameLayer = `Polaroid_${polaroidFormat}`;
-    const pictureLayer = `PolaroidImage_${polaroidFormat}`;
-    const duration = roundToHundredths(post.durationWithoutSponsors - POLAROID_START);
-    const media = clubMedia && this.describeMedia(pictureLayer, clubMedia, mediaSettings, forPreview);
-    return {
-      ...showLayers({ media: false, background: false }),
-      [`${frameLayer}.visible`]: 'true',
-      [`${frameLayer}.clip`]: 'true',
-      [`${frameLayer}.duration`]: `${duration} s`,
-      ...media,
-    };
-  }
-
-  /** Describes several pictures and videos, which are shown one after another. */
-  private describeMediaList({ mediaList = [] }: VimblyMediaSectionData, forPreview: boolean): Modifications {
-    const rows = mediaList.flatMap(({ clubMedia, mediaSettings, caption }, index) => {
-      if (!clubMedia) return [];
-      const captionElement = createText(`PhotoCaption${index}`, 2, caption);
-      return {
-        ...createComposition(`Photo${index}`, index + 1, [captionElement]),
-        duration: mediaSettings.duration ?? 4,
-        ...this.describeMedia('', clubMedia, mediaSettings, forPreview),
-      };
-    });
-    return { 'Photos.elements': rows };
+  /** The texts in the row of a match, with the names of their elements. */
+  private getEventTexts(event: VimblyFixture): [elementName: string, value: string][] {
+    const { startDate, matchTime, homeFixture } = event;
+    const components = 'Vimbly.builder.components';
+    const time =
+      matchTime > 0 ? this.dates.toFormat(matchTime, 'HH:mm') : this.language.text(`${components}.tbc`);
+    const homeOrAway =
+      homeFixture === 'Unknown' ? '' : this.language.text(`${components}.homeAway.${homeFixture}`);
+    return [
+      ['EventDay', this.dates.toFormat(startDate, 'ccc d')],
+      ['EventTime', time],
+      ['EventTeam', event.teamName ?? event.contactLabels?.[0]?.name ?? ''],
+      ['EventOpponent', event.opponent || event.title],
+      ['EventScore', formatEventScore(event)],
+      ['EventHomeAway', homeFixture],
+      ['EventPlace', homeOrAway],
+    ];
   }
 
   /**

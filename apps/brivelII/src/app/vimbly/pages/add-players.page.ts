@@ -151,6 +151,35 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
     void this.setUpTeamsList();
   }
 
+  private async setUpTeamsList(): Promise<void> {
+    const { addressLabels } = this.currentUser();
+    const idOfTeamToFill = this.addingToTeam()?.contactLabelId;
+    const allKinds = true;
+    const wholeTree = this.rights().clubAdmin;
+    const managedLabels = await firstDefinedValue(
+      this.labelService.getTeamsIManage(addressLabels, allKinds, undefined, wholeTree),
+    );
+    const currentTeams = managedLabels.filter(
+      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
+    );
+    const teams = currentTeams.filter(({ contactLabelId }) => contactLabelId !== idOfTeamToFill);
+    this.teamsList.set(teams);
+    this.chooseFirstList(teams);
+  }
+
+  /** Chooses what the page shows first: the people who are invited to the event, a team, or the search. */
+  private chooseFirstList(teams: readonly ContactLabel[]): void {
+    const hasInvitedPeople = this.eventUsers().length > 0;
+    const hasNothingToList = !teams.length && !hasInvitedPeople;
+    if (this.startWithSearch() || hasNothingToList) {
+      this.isSearch.set(true);
+    } else if (!hasInvitedPeople) {
+      const eventTeamIds = this.eventFixture()?.contactLabelIds ?? [];
+      const eventTeam = teams.find(({ contactLabelId }) => eventTeamIds.includes(contactLabelId));
+      this.shownTeam.set(eventTeam ?? teams[0]);
+    }
+  }
+
   protected contact(person: Candidate): Contact {
     return this.addTeamsToContact()(contactOf(person));
   }
@@ -310,35 +339,6 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
       (member) => !isDeletedMember(member) && !isWaiting(member) && !this.isExcluded(member),
     );
     return this.contactUtils.sortContacts(selectableMembers);
-  }
-
-  private async setUpTeamsList(): Promise<void> {
-    const { addressLabels } = this.currentUser();
-    const idOfTeamToFill = this.addingToTeam()?.contactLabelId;
-    const allKinds = true;
-    const wholeTree = this.rights().clubAdmin;
-    const managedLabels = await firstDefinedValue(
-      this.labelService.getTeamsIManage(addressLabels, allKinds, undefined, wholeTree),
-    );
-    const currentTeams = managedLabels.filter(
-      (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),
-    );
-    const teams = currentTeams.filter(({ contactLabelId }) => contactLabelId !== idOfTeamToFill);
-    this.teamsList.set(teams);
-    this.chooseFirstList(teams);
-  }
-
-  /** Chooses what the page shows first: the people who are invited to the event, a team, or the search. */
-  private chooseFirstList(teams: readonly ContactLabel[]): void {
-    const hasInvitedPeople = this.eventUsers().length > 0;
-    const hasNothingToList = !teams.length && !hasInvitedPeople;
-    if (this.startWithSearch() || hasNothingToList) {
-      this.isSearch.set(true);
-    } else if (!hasInvitedPeople) {
-      const eventTeamIds = this.eventFixture()?.contactLabelIds ?? [];
-      const eventTeam = teams.find(({ contactLabelId }) => eventTeamIds.includes(contactLabelId));
-      this.shownTeam.set(eventTeam ?? teams[0]);
-    }
   }
 
   private isExcluded({ userAccountId }: Contact): boolean {

@@ -215,6 +215,28 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
     }
   }
 
+  /** Prepares an item of the library: its upload may be incomplete, or its background may have to be removed. */
+  private async prepareItem(item: ClubMedia): Promise<void> {
+    const isUnregistered = !item.mediaDirectory && item.thumbnailStatus !== 'processing';
+    if (isUnregistered) {
+      await this.registerUploadedFile(item);
+    }
+    if (this.removeBg() || this.fromWalkOn()) {
+      await this.removeBackground.run();
+    }
+  }
+
+  /** Tells the server about a file that is in the media storage, but missing in the server's list. */
+  private async registerUploadedFile(item: ClubMedia): Promise<void> {
+    const isUploaded = await isFileInMediaStorage(item);
+    if (!isUploaded) return;
+
+    const registeredItem = await this.clubMedia.fixUploadSuccess(item).catch(() => undefined);
+    if (registeredItem) {
+      this.applyServerUpdate(registeredItem);
+    }
+  }
+
   /** Leaving needs no confirmation, because changes are saved automatically. */
   protected override canLeave(): boolean {
     return true;
@@ -403,28 +425,6 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
       URL.revokeObjectURL(this.localPicture());
     }
     this.localPicture.set('');
-  }
-
-  /** Prepares an item of the library: its upload may be incomplete, or its background may have to be removed. */
-  private async prepareItem(item: ClubMedia): Promise<void> {
-    const isUnregistered = !item.mediaDirectory && item.thumbnailStatus !== 'processing';
-    if (isUnregistered) {
-      await this.registerUploadedFile(item);
-    }
-    if (this.removeBg() || this.fromWalkOn()) {
-      await this.removeBackground.run();
-    }
-  }
-
-  /** Tells the server about a file that is in the media storage, but missing in the server's list. */
-  private async registerUploadedFile(item: ClubMedia): Promise<void> {
-    const isUploaded = await isFileInMediaStorage(item);
-    if (!isUploaded) return;
-
-    const registeredItem = await this.clubMedia.fixUploadSuccess(item).catch(() => undefined);
-    if (registeredItem) {
-      this.applyServerUpdate(registeredItem);
-    }
   }
 
   /**

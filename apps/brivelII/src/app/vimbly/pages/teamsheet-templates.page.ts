@@ -210,6 +210,13 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
     }
   }
 
+  /** Publishes the match's page, which the shared image links to. */
+  private async publishMatchPage(): Promise<void> {
+    const pageUrl = await this.postMatches.publishMatchPage(this.event(), this.currentClub().club);
+    this.eventUrl.set(pageUrl);
+    this.backUp();
+  }
+
   protected setFormat(formatType: unknown): void {
     this.formatType.set(formatType === 'Reel' ? 'Reel' : 'Post');
     this.backUp();
@@ -325,13 +332,6 @@ export class VimblyTeamSheetTemplatesPage extends FirstTemplateScreen<DesignText
         ? this.dates.toFormat(matchTime, 'd LLL, HH:mm')
         : this.dates.toFormat(startDate, 'd LLLL yyyy');
     return { title: matchName, description: `${matchName}, ${date}` };
-  }
-
-  /** Publishes the match's page, which the shared image links to. */
-  private async publishMatchPage(): Promise<void> {
-    const pageUrl = await this.postMatches.publishMatchPage(this.event(), this.currentClub().club);
-    this.eventUrl.set(pageUrl);
-    this.backUp();
   }
 }
 

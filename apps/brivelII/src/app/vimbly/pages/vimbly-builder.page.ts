@@ -251,6 +251,16 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       .subscribe((post) => this.applyCalendarChanges(post));
   }
 
+  /** Shows changes from the calendar. They are no reason to save a post that the user hasn't changed yet. */
+  private applyCalendarChanges(post: VimblyPost): void {
+    const isSavedPost = post.vimblyPostId > 0;
+    if (isSavedPost) {
+      this.socialPostUpdater().next({ ...post, updateThumb: true });
+    } else {
+      this.saver().showServerChanges(post);
+    }
+  }
+
   /** Shows the result when the server has generated the post. */
   private watchGeneration(): void {
     merge(inject(WebsocketService).pushes('vimblyGenerate'), this.progress.missedResults)
@@ -265,6 +275,17 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
         this.progress.postsInBuilder.add(this.post().vimblyPostId);
       }
     });
+  }
+
+  /** Shows the new image or video, or the reason why it couldn't be generated. */
+  private showGeneratedPost(generatedPost: VimblyPost, error?: string): void {
+    this.processing.set(false);
+    this.generationError.set(error ?? '');
+    if (error) {
+      this.shownErrors.add(error);
+    }
+    const { status, generatedClubMedia, generatedClubMediaId } = generatedPost;
+    this.saver().showServerChanges({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
   }
 
   /** Loads the sections before they are needed, so that they open quickly even with a poor connection. */
@@ -414,30 +435,22 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     await this.rendering.generate(this.post(), this.currentClub(), title, this.imageTime(), width);
   }
 
-  /** Shows changes from the calendar. They are no reason to save a post that the user hasn't changed yet. */
-  private applyCalendarChanges(post: VimblyPost): void {
-    const isSavedPost = post.vimblyPostId > 0;
-    if (isSavedPost) {
-      this.socialPostUpdater().next({ ...post, updateThumb: true });
-    } else {
-      this.saver().showServerChanges(post);
-    }
-  }
-
-  /** Shows the new image or video, or the reason why it couldn't be generated. */
-  private showGeneratedPost(generatedPost: VimblyPost, error?: string): void {
-    this.processing.set(false);
-    this.generationError.set(error ?? '');
-    if (error) {
-      this.shownErrors.add(error);
-    }
-    const { status, generatedClubMedia, generatedClubMediaId } = generatedPost;
-    this.saver().showServerChanges({ ...this.post(), status, generatedClubMedia, generatedClubMediaId });
-  }
-
   private showGenerationError(reason: string): void {
     this.processing.set(false);
     this.generationError.set(reason);
+  }
+
+  /**
+   * The title for sharing. It also has the dates or the team, because "Fixtures" or "Squad" alone would say too little.
+   */
+  private getSharingTitle(): string {
+    const post = this.post();
+    const videoTitle = sectionOf(post, 'VideoTitle')?.data.title?.trim();
+    if (videoTitle) return videoTitle;
+
+    const dates = sectionOf(post, 'Events')?.data.subHeading?.trim();
+    const team = post.type === 'squad' ? sectionOf(post, 'Layout')?.data.title?.trim() : '';
+    return [this.caption(), dates || team].filter(Boolean).join(', ');
   }
 
   protected async saveAndClose(): Promise<void> {
@@ -539,19 +552,6 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
     if (!hasOpenedSectionBefore && !this.openSectionType()) {
       this.showPrompt.set(true);
     }
-  }
-
-  /**
-   * The title for sharing. It also has the dates or the team, because "Fixtures" or "Squad" alone would say too little.
-   */
-  private getSharingTitle(): string {
-    const post = this.post();
-    const videoTitle = sectionOf(post, 'VideoTitle')?.data.title?.trim();
-    if (videoTitle) return videoTitle;
-
-    const dates = sectionOf(post, 'Events')?.data.subHeading?.trim();
-    const team = post.type === 'squad' ? sectionOf(post, 'Layout')?.data.title?.trim() : '';
-    return [this.caption(), dates || team].filter(Boolean).join(', ');
   }
 
   /** The type of the post and what it is about, for example "Result: Women’s 2nds vs Bramble Hill". */

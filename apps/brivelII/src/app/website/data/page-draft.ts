@@ -162,6 +162,13 @@ export class PageDraft {
     return true;
   }
 
+  /** Loads the page again if it had no text, because somebody else may have started to write it. */
+  private async reloadIfEmpty(page: SitePage): Promise<SitePage> {
+    const hasText = !!page.data.srcUrl;
+    const isStored = page.sitesPageId >= 1;
+    return isStored && !hasText ? this.reloadPage(page) : page;
+  }
+
   /**
    * Adds missing data to the page, such as the name of the file for its text, and saves the page. Returns false if the
    * server refuses.
@@ -191,6 +198,20 @@ export class PageDraft {
     return storedPage;
   }
 
+  /**
+   * Marks the page as being edited, so that no other window on this device unlocks it. Returns the data with which
+   * `PageLocksService` can unlock the page later.
+   */
+  private async lockOnDevice({ data: { srcUrl = '' } }: SitePage) {
+    const { dravoVoucherId, addressBookId } = this.webPages.currentClub;
+    const name = `${dravoVoucherId}/${srcUrl}`;
+    if (!this.deviceLock) {
+      const end = await this.pageLocks.keepLocked(name);
+      this.deviceLock = { name, end };
+    }
+    return { name, srcUrl, dravoVoucherId, addressBookId };
+  }
+
   private showPage({ page, layout }: { page: SitePage; layout: PageLayout }, canEdit: boolean): void {
     const [firstSubPage = createSubPage(), ...otherSubPages] = layout.subPages;
     // Start with an empty block. It isn't saved while it stays empty.
@@ -212,6 +233,37 @@ export class PageDraft {
     // Place the cursor in the empty block. In articles, people write the title first.
     if (needsInitialBlock && layout.layout === 'Information') {
       this.editedBlockId.set(this.initialBlock.id);
+    }
+  }
+
+  /** Checks whether the other person has finished. If so, opens the latest version of the page for editing. */
+  private async openIfUnlocked(): Promise<void> {
+    const page = this.page();
+    if (!page || this.isClosed) return;
+
+    const isOpened = await this.tryToOpenAgain(page);
+    if (!isOpened && !this.isClosed) {
+      this.retryTimer = setTimeout(() => void this.openIfUnlocked(), LOCK_CHECK_INTERVAL_MS);
+    }
+  }
+
+  /** Opens the page again if nobody else is editing it any more. Returns true if it was opened. */
+  private async tryToOpenAgain(page: SitePage): Promise<boolean> {
+    // Don't take over the page while this window is hidden.
+    if (document.hidden) return false;
+    try {
+      const isUnlocked = await this.webPages.canBeEdited(page.data.srcUrl ?? '');
+      if (!isUnlocked || this.isClosed) return false;
+
+      const latestPage = await this.reloadPage(page);
+      const isOpened = await this.open(latestPage);
+      if (isOpened && !this.otherEditor() && !this.isClosed) {
+        void this.toasts.presentToast('website.editor.yourTurn');
+      }
+      return isOpened;
+    } catch (error) {
+      console.warn('It is unknown whether the page is still being edited', error);
+      return false;
     }
   }
 
@@ -394,20 +446,6 @@ export class PageDraft {
     void this.pageLocks.forgetLock(this.deviceLock?.name ?? '');
   }
 
-  /**
-   * Marks the page as being edited, so that no other window on this device unlocks it. Returns the data with which
-   * `PageLocksService` can unlock the page later.
-   */
-  private async lockOnDevice({ data: { srcUrl = '' } }: SitePage) {
-    const { dravoVoucherId, addressBookId } = this.webPages.currentClub;
-    const name = `${dravoVoucherId}/${srcUrl}`;
-    if (!this.deviceLock) {
-      const end = await this.pageLocks.keepLocked(name);
-      this.deviceLock = { name, end };
-    }
-    return { name, srcUrl, dravoVoucherId, addressBookId };
-  }
-
   /** Unlocks the page for others, even if its last changes weren't saved. */
   private async unlock(): Promise<void> {
     await this.deviceLock?.end();
@@ -437,44 +475,6 @@ export class PageDraft {
       void this.unsavedPages.removeChanges(page);
     }
     this.isStoredOnDevice = false;
-  }
-
-  /** Checks whether the other person has finished. If so, opens the latest version of the page for editing. */
-  private async openIfUnlocked(): Promise<void> {
-    const page = this.page();
-    if (!page || this.isClosed) return;
-
-    const isOpened = await this.tryToOpenAgain(page);
-    if (!isOpened && !this.isClosed) {
-      this.retryTimer = setTimeout(() => void this.openIfUnlocked(), LOCK_CHECK_INTERVAL_MS);
-    }
-  }
-
-  /** Opens the page again if nobody else is editing it any more. Returns true if it was opened. */
-  private async tryToOpenAgain(page: SitePage): Promise<boolean> {
-    // Don't take over the page while this window is hidden.
-    if (document.hidden) return false;
-    try {
-      const isUnlocked = await this.webPages.canBeEdited(page.data.srcUrl ?? '');
-      if (!isUnlocked || this.isClosed) return false;
-
-      const latestPage = await this.reloadPage(page);
-      const isOpened = await this.open(latestPage);
-      if (isOpened && !this.otherEditor() && !this.isClosed) {
-        void this.toasts.presentToast('website.editor.yourTurn');
-      }
-      return isOpened;
-    } catch (error) {
-      console.warn('It is unknown whether the page is still being edited', error);
-      return false;
-    }
-  }
-
-  /** Loads the page again if it had no text, because somebody else may have started to write it. */
-  private async reloadIfEmpty(page: SitePage): Promise<SitePage> {
-    const hasText = !!page.data.srcUrl;
-    const isStored = page.sitesPageId >= 1;
-    return isStored && !hasText ? this.reloadPage(page) : page;
   }
 
   private async reloadPage(page: SitePage): Promise<SitePage> {

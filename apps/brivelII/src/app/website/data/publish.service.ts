@@ -437,6 +437,28 @@ export class PublishService {
     }
   }
 
+  /** Marks the page of a finished task as published, if the task has published a page. */
+  private async markPageAsPublished(task: PublishTask): Promise<void> {
+    try {
+      const page = await this.findPublishedPage(task);
+      if (page && page.sitesPageId > 0) {
+        await this.webPages.setPagesPublished([page.sitesPageId]);
+      }
+    } catch {
+      // The page is online, but stays marked as unpublished.
+    }
+  }
+
+  private async findPublishedPage({ page, contactLabel, path }: PublishTask): Promise<SitePage | undefined> {
+    if (contactLabel) return undefined;
+    if (page) return page;
+    const isPartial = !path || path.includes('partial');
+    if (isPartial) return undefined;
+
+    const pages = await this.waitForData(this.webPages.getViewAllPages());
+    return pages.find(({ url }) => url === path);
+  }
+
   /**
    * Shows a message with a link to the published page. If several pages were published, the link leads to the home
    * page.
@@ -585,28 +607,6 @@ export class PublishService {
     const lastPublishedTimestamp = hasNewChanges ? editedTimestamp - 1 : Math.max(now, editedTimestamp);
     const publishedData = { ...sitesData, editedTimestamp, lastPublishedTimestamp };
     await this.labels.updateContactLabel({ contactLabelId, sitesData: publishedData }, { sitesData });
-  }
-
-  /** Marks the page of a finished task as published, if the task has published a page. */
-  private async markPageAsPublished(task: PublishTask): Promise<void> {
-    try {
-      const page = await this.findPublishedPage(task);
-      if (page && page.sitesPageId > 0) {
-        await this.webPages.setPagesPublished([page.sitesPageId]);
-      }
-    } catch {
-      // The page is online, but stays marked as unpublished.
-    }
-  }
-
-  private async findPublishedPage({ page, contactLabel, path }: PublishTask): Promise<SitePage | undefined> {
-    if (contactLabel) return undefined;
-    if (page) return page;
-    const isPartial = !path || path.includes('partial');
-    if (isPartial) return undefined;
-
-    const pages = await this.waitForData(this.webPages.getViewAllPages());
-    return pages.find(({ url }) => url === path);
   }
 
   /** Runs `publish`, and shows an error if the necessary data doesn't load in time. */

@@ -275,6 +275,28 @@ export class WebMenuService extends SiteData<SiteMenu> {
     return true;
   }
 
+  /** Makes the menu's links lead to the teams of the new season. This is only done once for each club. */
+  private async updateTeamsForNewSeason(club: ClubRecord): Promise<void> {
+    if (this.clubsInNewSeason.has(club.club) || !this.writer.canEditSite(club)) return;
+
+    this.clubsInNewSeason.add(club.club);
+    const labels = await firstDefinedValue(this.labels.allContactLabels);
+    if (!this.isCurrentClub(club) || !this.loadedData.value) return;
+
+    let hasOldTeams = false;
+    const updateTeams = (menu: SiteMenu) =>
+      mapMenuLinks(menu, (item) => {
+        const updatedItem = this.checkTeamNSwap(item, labels);
+        hasOldTeams ||= updatedItem !== item;
+        return updatedItem;
+      });
+    // Apply the change to the loaded menu first, to find out whether there is anything to save.
+    updateTeams(this.loadedData.value);
+    if (hasOldTeams) {
+      await this.changeMenu(undefined, updateTeams);
+    }
+  }
+
   /**
    * Checks whether the club's name, crest or colours have changed since the website was published. If so, all pages
    * have to be published again.
@@ -397,28 +419,6 @@ export class WebMenuService extends SiteData<SiteMenu> {
       this.hasUnsavedMenu.set(true);
     }
     return part ? this.showNotSaved() : false;
-  }
-
-  /** Makes the menu's links lead to the teams of the new season. This is only done once for each club. */
-  private async updateTeamsForNewSeason(club: ClubRecord): Promise<void> {
-    if (this.clubsInNewSeason.has(club.club) || !this.writer.canEditSite(club)) return;
-
-    this.clubsInNewSeason.add(club.club);
-    const labels = await firstDefinedValue(this.labels.allContactLabels);
-    if (!this.isCurrentClub(club) || !this.loadedData.value) return;
-
-    let hasOldTeams = false;
-    const updateTeams = (menu: SiteMenu) =>
-      mapMenuLinks(menu, (item) => {
-        const updatedItem = this.checkTeamNSwap(item, labels);
-        hasOldTeams ||= updatedItem !== item;
-        return updatedItem;
-      });
-    // Apply the change to the loaded menu first, to find out whether there is anything to save.
-    updateTeams(this.loadedData.value);
-    if (hasOldTeams) {
-      await this.changeMenu(undefined, updateTeams);
-    }
   }
 }
 

@@ -103,6 +103,49 @@ export class ImportQuestionsService {
     return source === 'gms' ? this.loadFromHockey() : undefined;
   }
 
+  private async loadFromFile(file: File | undefined): Promise<SourceRows | undefined> {
+    const sheets = file ? await this.spreadsheets.readSheets(file) : undefined;
+    if (!file || !sheets) return undefined;
+
+    const choices = sheets.map((sheet, index) => ({
+      label: sheet.name,
+      value: sheet,
+      checked: index === 0,
+    }));
+    const hasSeveralSheets = sheets.length > 1;
+    const sheet = hasSeveralSheets
+      ? await this.alerts.choose('fixtures.sheet', undefined, choices)
+      : sheets[0];
+    return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
+  }
+
+  private async loadFromFullTime(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('fullTime', parseFullTimeTeam);
+    if (!team) return undefined;
+
+    const rows = await this.importService.loadFullTimeTable(team.teamId);
+    return this.sourceRowsIfAny('fullTime', `FullTime:${team.teamId}`, rows);
+  }
+
+  private async loadFromPlayCricket(): Promise<SourceRows | undefined> {
+    const team = await this.askForTeam('playCricket', parsePlayCricketTeam);
+    if (!team) return undefined;
+
+    const rows = await this.importService.loadPlayCricketTable(team);
+    return this.sourceRowsIfAny('playCricket', `PlayCricket-${team.teamId}`, rows);
+  }
+
+  private async loadFromHockey(): Promise<SourceRows | undefined> {
+    const address = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
+      type: 'url',
+      placeholder: `${Environment.hockeyCompetitions}/…`,
+    });
+    if (!address) return undefined;
+
+    const rows = await this.importService.loadHockeyTable(address);
+    return this.sourceRowsIfAny('gms', 'GMS', rows);
+  }
+
   async offerHelp(): Promise<void> {
     const way = await this.alerts.ask('fixtures.help.header', 'fixtures.help.message', {
       chat: 'fixtures.help.chat',
@@ -189,49 +232,6 @@ export class ImportQuestionsService {
   /** Asks whether to leave without saving. */
   confirmLeaving(): Promise<boolean> {
     return this.alerts.confirm('fixtures.unsaved', 'fixtures.unsavedText', 'Yes', 'No');
-  }
-
-  private async loadFromFile(file: File | undefined): Promise<SourceRows | undefined> {
-    const sheets = file ? await this.spreadsheets.readSheets(file) : undefined;
-    if (!file || !sheets) return undefined;
-
-    const choices = sheets.map((sheet, index) => ({
-      label: sheet.name,
-      value: sheet,
-      checked: index === 0,
-    }));
-    const hasSeveralSheets = sheets.length > 1;
-    const sheet = hasSeveralSheets
-      ? await this.alerts.choose('fixtures.sheet', undefined, choices)
-      : sheets[0];
-    return sheet && { source: 'upload', srcNameRef: file.name, rows: sheet.rows };
-  }
-
-  private async loadFromFullTime(): Promise<SourceRows | undefined> {
-    const team = await this.askForTeam('fullTime', parseFullTimeTeam);
-    if (!team) return undefined;
-
-    const rows = await this.importService.loadFullTimeTable(team.teamId);
-    return this.sourceRowsIfAny('fullTime', `FullTime:${team.teamId}`, rows);
-  }
-
-  private async loadFromPlayCricket(): Promise<SourceRows | undefined> {
-    const team = await this.askForTeam('playCricket', parsePlayCricketTeam);
-    if (!team) return undefined;
-
-    const rows = await this.importService.loadPlayCricketTable(team);
-    return this.sourceRowsIfAny('playCricket', `PlayCricket-${team.teamId}`, rows);
-  }
-
-  private async loadFromHockey(): Promise<SourceRows | undefined> {
-    const address = await this.alerts.prompt('fixtures.source.gms', 'fixtures.source.gmsPage', {
-      type: 'url',
-      placeholder: `${Environment.hockeyCompetitions}/…`,
-    });
-    if (!address) return undefined;
-
-    const rows = await this.importService.loadHockeyTable(address);
-    return this.sourceRowsIfAny('gms', 'GMS', rows);
   }
 
   /** Returns undefined if there are no matches, after telling the person, or if `rows` couldn't be loaded. */

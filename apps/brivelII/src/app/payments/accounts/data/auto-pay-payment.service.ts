@@ -51,6 +51,35 @@ export class AutoPayPaymentService {
     }
   }
 
+  private async findMissingMethod({ addressBookId }: ClubRecord): Promise<MissingMethod> {
+    const { dependants, guardians, userAccountId, address } = this.currentMember;
+    // If the club changes from direct debits to cards, a member's direct debit no longer counts, and they have to agree
+    // again.
+    const clubHandler = autoPayAccount(this.autoPayAccount)?.handler;
+    const hasMethod = (memberAddress?: ContactAddress | null) =>
+      memberAddress?.clubData?.autoPay?.paymentMethod === clubHandler;
+    const [loadedChildren, loadedGuardians] = await Promise.all([
+      this.loadRelatives(dependants, addressBookId),
+      this.loadRelatives(guardians, addressBookId),
+    ]);
+    const paidAddresses = [address, ...loadedChildren.map((child) => child.address)];
+    const isPayer = paidAddresses.some((paidAddress) => paidAddress?.autoPayerId === userAccountId);
+    if (isPayer) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
+
+    const payer = loadedGuardians.find((guardian) => guardian.userAccountId === address?.autoPayerId);
+    const isPayerMissingMethod = !!payer && !hasMethod(payer.address);
+    return isPayerMissingMethod ? 'notAutoPayer' : 'hideCard';
+  }
+
+  private async loadRelatives(
+    relations: Contact['guardians'] | undefined,
+    addressBookId: number,
+  ): Promise<Contact[]> {
+    const ids = relativeIds(relations, addressBookId);
+    const relatives = await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)));
+    return relatives.flat();
+  }
+
   /** Offers to add a card or direct debit, or explains that the guardian has to do it. */
   async launchAlert(isAutoPayer: boolean): Promise<void> {
     if (isAutoPayer) {
@@ -83,6 +112,19 @@ export class AutoPayPaymentService {
     if (isSaved) {
       void this.toasts.presentToast('autoPay.method.saved');
     }
+  }
+
+  /** Returns whether the user has an active direct debit. If not, it opens an external form to set one up. */
+  private async ensureMandate(): Promise<boolean> {
+    const updateStatus = true;
+    const mandates = await this.debits.getMandateDetails(undefined, updateStatus);
+    if (!mandates) return false;
+
+    const hasActiveMandate = mandates.some(
+      ({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1,
+    );
+    if (hasActiveMandate) return true;
+    return this.debits.addMandate();
   }
 
   /**
@@ -147,35 +189,6 @@ export class AutoPayPaymentService {
     return this.addressBook.getContactSync(user.userAccountId, true) ?? user;
   }
 
-  private async findMissingMethod({ addressBookId }: ClubRecord): Promise<MissingMethod> {
-    const { dependants, guardians, userAccountId, address } = this.currentMember;
-    // If the club changes from direct debits to cards, a member's direct debit no longer counts, and they have to agree
-    // again.
-    const clubHandler = autoPayAccount(this.autoPayAccount)?.handler;
-    const hasMethod = (memberAddress?: ContactAddress | null) =>
-      memberAddress?.clubData?.autoPay?.paymentMethod === clubHandler;
-    const [loadedChildren, loadedGuardians] = await Promise.all([
-      this.loadRelatives(dependants, addressBookId),
-      this.loadRelatives(guardians, addressBookId),
-    ]);
-    const paidAddresses = [address, ...loadedChildren.map((child) => child.address)];
-    const isPayer = paidAddresses.some((paidAddress) => paidAddress?.autoPayerId === userAccountId);
-    if (isPayer) return hasMethod(address) ? 'hideCard' : 'isAutoPayer';
-
-    const payer = loadedGuardians.find((guardian) => guardian.userAccountId === address?.autoPayerId);
-    const isPayerMissingMethod = !!payer && !hasMethod(payer.address);
-    return isPayerMissingMethod ? 'notAutoPayer' : 'hideCard';
-  }
-
-  private async loadRelatives(
-    relations: Contact['guardians'] | undefined,
-    addressBookId: number,
-  ): Promise<Contact[]> {
-    const ids = relativeIds(relations, addressBookId);
-    const relatives = await Promise.all(ids.map((id) => this.addressBook.getMissingContact(id)));
-    return relatives.flat();
-  }
-
   /** Returns whether the user has a valid card. If not, it asks for a new one. */
   private async ensureCard(): Promise<boolean> {
     const { userAccountId } = this.account.getCurrentUser();
@@ -188,19 +201,6 @@ export class AutoPayPaymentService {
 
     const customer = await this.cardAccounts.addNewStripeAccount();
     return !!customer;
-  }
-
-  /** Returns whether the user has an active direct debit. If not, it opens an external form to set one up. */
-  private async ensureMandate(): Promise<boolean> {
-    const updateStatus = true;
-    const mandates = await this.debits.getMandateDetails(undefined, updateStatus);
-    if (!mandates) return false;
-
-    const hasActiveMandate = mandates.some(
-      ({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1,
-    );
-    if (hasActiveMandate) return true;
-    return this.debits.addMandate();
   }
 
   private async savePaymentMethod(club: ClubRecord, paymentMethod: string | null = null): Promise<boolean> {

@@ -114,6 +114,53 @@ export class AutoPayService extends AutoPayStatements {
     this.accountsByClub.set(accountsByClub);
   }
 
+  /** Asks the user to agree to monthly payments if that is necessary, or else to add a missing card or direct debit. */
+  private async checkUserAutoPay(club: ClubRecord): Promise<void> {
+    const hasAgreed = await this.hasAgreed(club);
+    const user = await this.waitForUser();
+    if (!user || !this.isCurrentClub(club)) return;
+
+    // The guardians of a child decide about monthly payments.
+    const hasGuardians = guardianIdsOf(user, club.addressBookId).length > 0;
+    if (hasGuardians) {
+      this.hideCard();
+      return;
+    }
+
+    const children = await this.getChildrenWithAutoPay(user, club);
+    const hasChildWithoutAgreement = children.some(
+      (child) => !isDeletedMember(child) && needsAgreement(child, user, club),
+    );
+    const isUserCovered = await this.contactInAutoPaySection(user, club);
+    const mustUserAgree = isUserCovered && (!hasAgreed || needsAgreement(user, user, club));
+    if (!this.isCurrentClub(club)) return;
+
+    if (mustUserAgree || hasChildWithoutAgreement) {
+      await this.showAgreementPrompt(club);
+      return;
+    }
+    this.hideCard();
+    if (isUserCovered || children.length) {
+      await this.checkUserPayment();
+    }
+  }
+
+  private waitForUser(): Promise<CurrentUser | undefined> {
+    const userWithAddress = this.account.member.pipe(filter((member) => !!member?.address));
+    const timeout = timer(USER_TIMEOUT_MS).pipe(map(() => undefined));
+    return firstValueFrom(race(userWithAddress, timeout), { defaultValue: undefined });
+  }
+
+  /** Shows a card in the newsfeed. It also opens the modal, but only once a week if the user dismisses it. */
+  private async showAgreementPrompt(club: ClubRecord): Promise<void> {
+    this.isCardShown.next(true);
+    const dismissal = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
+    const canAskAgain = !dismissal || Date.now() - dismissal.latestDate > WEEK_MS;
+    if (canAskAgain) {
+      await this.launchModal(club);
+    }
+  }
+
   /** Whether the user has agreed to monthly payments. Emits when this is known, and after each change. */
   observeAgreement({ dravoVoucherId }: ClubRecord): Observable<boolean | undefined> {
     const isUserAgreement = (attribute: UserAttribute) =>
@@ -260,55 +307,8 @@ export class AutoPayService extends AutoPayStatements {
     return wait(milliseconds);
   }
 
-  /** Asks the user to agree to monthly payments if that is necessary, or else to add a missing card or direct debit. */
-  private async checkUserAutoPay(club: ClubRecord): Promise<void> {
-    const hasAgreed = await this.hasAgreed(club);
-    const user = await this.waitForUser();
-    if (!user || !this.isCurrentClub(club)) return;
-
-    // The guardians of a child decide about monthly payments.
-    const hasGuardians = guardianIdsOf(user, club.addressBookId).length > 0;
-    if (hasGuardians) {
-      this.hideCard();
-      return;
-    }
-
-    const children = await this.getChildrenWithAutoPay(user, club);
-    const hasChildWithoutAgreement = children.some(
-      (child) => !isDeletedMember(child) && needsAgreement(child, user, club),
-    );
-    const isUserCovered = await this.contactInAutoPaySection(user, club);
-    const mustUserAgree = isUserCovered && (!hasAgreed || needsAgreement(user, user, club));
-    if (!this.isCurrentClub(club)) return;
-
-    if (mustUserAgree || hasChildWithoutAgreement) {
-      await this.showAgreementPrompt(club);
-      return;
-    }
-    this.hideCard();
-    if (isUserCovered || children.length) {
-      await this.checkUserPayment();
-    }
-  }
-
-  /** Shows a card in the newsfeed. It also opens the modal, but only once a week if the user dismisses it. */
-  private async showAgreementPrompt(club: ClubRecord): Promise<void> {
-    this.isCardShown.next(true);
-    const dismissal = await firstDefinedValue(this.userActions.hasAction('dismissAutoPay'));
-    const canAskAgain = !dismissal || Date.now() - dismissal.latestDate > WEEK_MS;
-    if (canAskAgain) {
-      await this.launchModal(club);
-    }
-  }
-
   private hasAgreed(club: ClubRecord): Promise<boolean> {
     return firstDefinedValue(this.observeAgreement(club));
-  }
-
-  private waitForUser(): Promise<CurrentUser | undefined> {
-    const userWithAddress = this.account.member.pipe(filter((member) => !!member?.address));
-    const timeout = timer(USER_TIMEOUT_MS).pipe(map(() => undefined));
-    return firstValueFrom(race(userWithAddress, timeout), { defaultValue: undefined });
   }
 
   /** The user's children who are in a section with monthly payments. */

@@ -84,11 +84,31 @@ export class GoCardlessService {
     }
   }
 
+  private askForAccountName(): Promise<string | undefined> {
+    return this.alerts.prompt(
+      'payments.goCardlessService.mandateName',
+      'payments.goCardlessService.explainMandateName',
+      {
+        placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder',
+        value: this.typedAccountName.value,
+      },
+      'payments.goCardlessService.continue',
+      { backdropDismiss: false },
+    );
+  }
+
   private createMandateRequest(accountName: string, goCardlessAccountId: number) {
     const title = accountName.trim() || this.language.text('payments.goCardlessService.myAccount');
     const { title: clubName } = this.currentClub;
     const description = this.language.text('payments.goCardlessService.paymentsTo', { clubName });
     return { title, goCardlessAccountId, description, address: this.getPostalAddress() };
+  }
+
+  private getPostalAddress() {
+    const user = this.account.getCurrentUser();
+    const address = user.address ?? this.addressBook.getContactSync(user.userAccountId)?.address;
+    const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
+    return { addressLine1, city, postCode };
   }
 
   async deleteGoCardlessMandate(goCardlessMandateId: number): Promise<GoCardlessMandate | false> {
@@ -211,26 +231,6 @@ export class GoCardlessService {
 
   private get currentClub(): ClubRecord {
     return this.account.clubService.getCurrentClub();
-  }
-
-  private getPostalAddress() {
-    const user = this.account.getCurrentUser();
-    const address = user.address ?? this.addressBook.getContactSync(user.userAccountId)?.address;
-    const { address1: addressLine1 = '', city = '', postCode = '' } = address ?? {};
-    return { addressLine1, city, postCode };
-  }
-
-  private askForAccountName(): Promise<string | undefined> {
-    return this.alerts.prompt(
-      'payments.goCardlessService.mandateName',
-      'payments.goCardlessService.explainMandateName',
-      {
-        placeholder: 'payments.goCardlessService.mandateNameTitlePlaceholder',
-        value: this.typedAccountName.value,
-      },
-      'payments.goCardlessService.continue',
-      { backdropDismiss: false },
-    );
   }
 
   /** Shows the amount, and lets the user confirm it and choose a bank account. Returns undefined if they cancel. */

@@ -83,6 +83,41 @@ export class StripeAccountService {
     return this.getCardMkii(payment);
   }
 
+  /** Asks for the user's email address, until it is saved or the user cancels. */
+  private async askForEmail(): Promise<boolean> {
+    const saveEmail = async (text: string) => {
+      const email = text.trim().toLowerCase();
+      if (!this.validateEmail(email)) {
+        void this.toasts.presentToast('payments.stripeService.invalidEmail');
+        return;
+      }
+      const isSaved = await this.updateEmailFull(email);
+      if (isSaved) {
+        await alert.dismiss(undefined, 'saved');
+      }
+    };
+    const alert = await this.alerts.create({
+      header: 'payments.stripeService.emailRequired',
+      message: 'payments.stripeService.addEmail',
+      backdropDismiss: false,
+      inputs: [{ name: 'email', type: 'email', placeholder: 'name@example.com' }],
+      buttons: [
+        { text: 'checkout.cancel', role: 'cancel' },
+        {
+          text: 'payments.stripeService.update',
+          handler: ({ email = '' }: { email?: string }) => {
+            void saveEmail(email);
+            const closesAlert = false;
+            return closesAlert;
+          },
+        },
+      ],
+    });
+    await alert.present();
+    const { role } = await alert.onDidDismiss();
+    return role === 'saved';
+  }
+
   async getCardMkii(payment?: PaymentToConfirm): Promise<StripeCustomer | undefined> {
     const intent = await toastOnError(this.toasts, this.cards.createSetupIntent());
     if (!intent) return undefined;
@@ -441,41 +476,6 @@ export class StripeAccountService {
       state: address?.state ?? '',
       countryCode: countriesInGB.includes(country) ? 'GB' : country,
     };
-  }
-
-  /** Asks for the user's email address, until it is saved or the user cancels. */
-  private async askForEmail(): Promise<boolean> {
-    const saveEmail = async (text: string) => {
-      const email = text.trim().toLowerCase();
-      if (!this.validateEmail(email)) {
-        void this.toasts.presentToast('payments.stripeService.invalidEmail');
-        return;
-      }
-      const isSaved = await this.updateEmailFull(email);
-      if (isSaved) {
-        await alert.dismiss(undefined, 'saved');
-      }
-    };
-    const alert = await this.alerts.create({
-      header: 'payments.stripeService.emailRequired',
-      message: 'payments.stripeService.addEmail',
-      backdropDismiss: false,
-      inputs: [{ name: 'email', type: 'email', placeholder: 'name@example.com' }],
-      buttons: [
-        { text: 'checkout.cancel', role: 'cancel' },
-        {
-          text: 'payments.stripeService.update',
-          handler: ({ email = '' }: { email?: string }) => {
-            void saveEmail(email);
-            const closesAlert = false;
-            return closesAlert;
-          },
-        },
-      ],
-    });
-    await alert.present();
-    const { role } = await alert.onDidDismiss();
-    return role === 'saved';
   }
 
   /** Returns false and shows a message if the request fails. The message stays until the user closes it. */

@@ -90,6 +90,23 @@ export class MakePaymentsService {
   }
 
   /**
+   * Returns true and shows a message if the bank has already accepted a payment for one of the invoices, but the server
+   * doesn't know it yet.
+   */
+  private async warnIfAlreadyPaid(invoiceIds: number[]): Promise<boolean> {
+    const queuedRequests = await firstValueFrom(this.socket.persistedQueue);
+    const isAlreadyPaid = queuedRequests.some(({ wsSendData: { method, stripeInvoiceIds } }) => {
+      if (method !== 'confirmPaidViaClient') return false;
+      const paidIds = stripeInvoiceIds as number[];
+      return invoiceIds.some((id) => paidIds.includes(id));
+    });
+    if (isAlreadyPaid) {
+      await this.alerts.showMessage(undefined, 'checkout.paidButUnknown');
+    }
+    return isAlreadyPaid;
+  }
+
+  /**
    * Asks the user to confirm the payment, and returns the latest version of the invoices. If the club changes an amount
    * meanwhile, it asks again. Returns false if the user refuses, or if an invoice is no longer due, for example because
    * the other parent has paid it.
@@ -188,23 +205,6 @@ export class MakePaymentsService {
     const outcomeWithoutReply = this.watchUntilPaid(invoices, club);
     const result = await firstValueFrom(race(reply, outcomeWithoutReply));
     return 'needsReload' in result ? result : this.completePayment(invoices, result);
-  }
-
-  /**
-   * Returns true and shows a message if the bank has already accepted a payment for one of the invoices, but the server
-   * doesn't know it yet.
-   */
-  private async warnIfAlreadyPaid(invoiceIds: number[]): Promise<boolean> {
-    const queuedRequests = await firstValueFrom(this.socket.persistedQueue);
-    const isAlreadyPaid = queuedRequests.some(({ wsSendData: { method, stripeInvoiceIds } }) => {
-      if (method !== 'confirmPaidViaClient') return false;
-      const paidIds = stripeInvoiceIds as number[];
-      return invoiceIds.some((id) => paidIds.includes(id));
-    });
-    if (isAlreadyPaid) {
-      await this.alerts.showMessage(undefined, 'checkout.paidButUnknown');
-    }
-    return isAlreadyPaid;
   }
 
   private async completePayment(

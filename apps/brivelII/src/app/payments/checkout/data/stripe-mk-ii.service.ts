@@ -197,6 +197,19 @@ export class StripeMkIIService {
     return paidInvoices;
   }
 
+  /** Loads the members again, because they have joined teams with their payment. */
+  private async reloadMembers(paidInvoices: Invoice[]): Promise<void> {
+    const joinedTeams = paidInvoices.flatMap(({ userTeams = [] }) => userTeams);
+    const memberIds = new Set(joinedTeams.map(({ userAccountId }) => userAccountId));
+    for (const memberId of memberIds) {
+      const forceReload = true;
+      const members = await this.addressBook.getMissingContact(memberId, forceReload);
+      if (members.length) {
+        void this.toasts.presentToast('checkout.userUpdated');
+      }
+    }
+  }
+
   getPaymentIntent(intentId: string, stripeConnectedAccountId: number): Promise<PaymentIntentInfo> {
     return this.socket.request('getPaymentIntent', {
       intentId,
@@ -294,19 +307,6 @@ export class StripeMkIIService {
       await this.alerts.showMessage('checkout.error', message, 'validate.okButton');
     }
     return outcome;
-  }
-
-  /** Loads the members again, because they have joined teams with their payment. */
-  private async reloadMembers(paidInvoices: Invoice[]): Promise<void> {
-    const joinedTeams = paidInvoices.flatMap(({ userTeams = [] }) => userTeams);
-    const memberIds = new Set(joinedTeams.map(({ userAccountId }) => userAccountId));
-    for (const memberId of memberIds) {
-      const forceReload = true;
-      const members = await this.addressBook.getMissingContact(memberId, forceReload);
-      if (members.length) {
-        void this.toasts.presentToast('checkout.userUpdated');
-      }
-    }
   }
 
   /** Records an event for the statistics. An error there must not stop the payment. */

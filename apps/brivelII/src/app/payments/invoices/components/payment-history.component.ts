@@ -215,6 +215,45 @@ export class AutoPayStatementsComponent {
     }
   }
 
+  private async loadHistory(targetId: number, isLatest: () => boolean): Promise<boolean> {
+    const [loadedInvoices, statements] = await Promise.all([
+      this.history.getPaidAndPendingInvoices(targetId),
+      this.history.getPastStatements(targetId),
+    ]);
+    if (!isLatest() || !loadedInvoices) return false;
+
+    this.allInvoices.set(loadedInvoices.invoices);
+    this.pendingInvoices.set(loadedInvoices.pendingInvoices);
+    this.autoPayHistory.set(statements);
+    return true;
+  }
+
+  private async loadAutoPay(targetId: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
+    const [paymentsDue, openStatements] = await Promise.all([
+      this.paymentUtils.getPaymentsDue(targetId, { force }),
+      this.history.getOpenStatements(targetId),
+    ]);
+    if (!isLatest() || !paymentsDue) return false;
+
+    const { failedAutoPay, autoPayPending } = openStatements;
+    const pendingStatements = autoPayPending.map(({ statement }) => statement);
+    const nextStatements = await this.history.getNextStatements(paymentsDue, pendingStatements);
+    if (!isLatest()) return false;
+
+    this.failedAutoPay.set(failedAutoPay);
+    this.autoPayPending.set(autoPayPending);
+    this.autoPayOutstanding.set(nextStatements);
+    return true;
+  }
+
+  private async loadDeferred(targetId: number, isLatest: () => boolean): Promise<boolean> {
+    const deferredPayments = await this.history.getDeferredPayments(targetId);
+    if (!isLatest() || !deferredPayments) return false;
+
+    this.allDeferred.set(deferredPayments);
+    return true;
+  }
+
   /** Whether the member has paid the invoice themselves, and the money wasn't refunded. */
   private isPaidByMember(invoice: Invoice): boolean {
     return isPaid(invoice) && invoice.paymentType !== 'CREDIT' && invoice.userAccountId === this.targetId();
@@ -352,45 +391,6 @@ export class AutoPayStatementsComponent {
     for (const statements of [this.failedAutoPay, this.autoPayPending, this.autoPayHistory]) {
       statements.update((entries) => entries.map(updateEntry));
     }
-  }
-
-  private async loadHistory(targetId: number, isLatest: () => boolean): Promise<boolean> {
-    const [loadedInvoices, statements] = await Promise.all([
-      this.history.getPaidAndPendingInvoices(targetId),
-      this.history.getPastStatements(targetId),
-    ]);
-    if (!isLatest() || !loadedInvoices) return false;
-
-    this.allInvoices.set(loadedInvoices.invoices);
-    this.pendingInvoices.set(loadedInvoices.pendingInvoices);
-    this.autoPayHistory.set(statements);
-    return true;
-  }
-
-  private async loadAutoPay(targetId: number, isLatest: () => boolean, force: boolean): Promise<boolean> {
-    const [paymentsDue, openStatements] = await Promise.all([
-      this.paymentUtils.getPaymentsDue(targetId, { force }),
-      this.history.getOpenStatements(targetId),
-    ]);
-    if (!isLatest() || !paymentsDue) return false;
-
-    const { failedAutoPay, autoPayPending } = openStatements;
-    const pendingStatements = autoPayPending.map(({ statement }) => statement);
-    const nextStatements = await this.history.getNextStatements(paymentsDue, pendingStatements);
-    if (!isLatest()) return false;
-
-    this.failedAutoPay.set(failedAutoPay);
-    this.autoPayPending.set(autoPayPending);
-    this.autoPayOutstanding.set(nextStatements);
-    return true;
-  }
-
-  private async loadDeferred(targetId: number, isLatest: () => boolean): Promise<boolean> {
-    const deferredPayments = await this.history.getDeferredPayments(targetId);
-    if (!isLatest() || !deferredPayments) return false;
-
-    this.allDeferred.set(deferredPayments);
-    return true;
   }
 }
 

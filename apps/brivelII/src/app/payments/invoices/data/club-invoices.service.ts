@@ -452,6 +452,46 @@ export class ClubInvoicesService {
     return report;
   }
 
+  private async loadMembershipReport(
+    requestedFilter: MembershipFilter,
+    full: boolean,
+  ): Promise<Invoice[] | false> {
+    const isConnected = await this.requests.isConnected();
+    if (!isConnected) return false;
+
+    const { userAccountIds, ...seasonFilter } = requestedFilter;
+    const cacheKey = JSON.stringify(seasonFilter);
+    // If the list of all members is already cached, only its changes are requested.
+    const isCached = !!this.cachedReports.value?.has(cacheKey);
+    const filter = isCached ? seasonFilter : requestedFilter;
+    // Coaches only get the invoices of their own members. Their list can't be cached, because a new member also brings
+    // older invoices.
+    const isForAllMembers = isCached || !userAccountIds;
+    const canBeCached = this.rights().canManagePayments && isForAllMembers;
+    const cachedReport = canBeCached && !full ? this.cachedReports.value?.get(cacheKey) : undefined;
+    const request = this.socket.request('getMembershipInvoiceReport', {
+      ...filter,
+      ...(cachedReport && { syncTimestamp: cachedReport.lastEditedTimestamp }),
+    });
+    const answer = await this.requests.falseOnError(request);
+    if (!answer) return false;
+
+    const report = updatedReport(cachedReport, answer.stripeInvoices);
+    if (canBeCached) {
+      this.cacheReport(cacheKey, report);
+    }
+    return [...report.invoices];
+  }
+
+  private cacheReport(cacheKey: string, report: CachedReport): void {
+    const reports = this.cachedReports.value;
+    if (reports) {
+      reports.set(cacheKey, report);
+    } else {
+      this.cachedReports.next(new Map([[cacheKey, report]]));
+    }
+  }
+
   /** Returns the invoices and payments for an event. If the request fails, it shows a message and returns false. */
   async getEventInvoiceSummary(
     eventFixtureId: number,
@@ -633,46 +673,6 @@ export class ClubInvoicesService {
       return isLate && !isPaymentExpected(invoice) && !isPaidMonthly;
     });
     this.overdueCount.next(overdueInvoices.length);
-  }
-
-  private async loadMembershipReport(
-    requestedFilter: MembershipFilter,
-    full: boolean,
-  ): Promise<Invoice[] | false> {
-    const isConnected = await this.requests.isConnected();
-    if (!isConnected) return false;
-
-    const { userAccountIds, ...seasonFilter } = requestedFilter;
-    const cacheKey = JSON.stringify(seasonFilter);
-    // If the list of all members is already cached, only its changes are requested.
-    const isCached = !!this.cachedReports.value?.has(cacheKey);
-    const filter = isCached ? seasonFilter : requestedFilter;
-    // Coaches only get the invoices of their own members. Their list can't be cached, because a new member also brings
-    // older invoices.
-    const isForAllMembers = isCached || !userAccountIds;
-    const canBeCached = this.rights().canManagePayments && isForAllMembers;
-    const cachedReport = canBeCached && !full ? this.cachedReports.value?.get(cacheKey) : undefined;
-    const request = this.socket.request('getMembershipInvoiceReport', {
-      ...filter,
-      ...(cachedReport && { syncTimestamp: cachedReport.lastEditedTimestamp }),
-    });
-    const answer = await this.requests.falseOnError(request);
-    if (!answer) return false;
-
-    const report = updatedReport(cachedReport, answer.stripeInvoices);
-    if (canBeCached) {
-      this.cacheReport(cacheKey, report);
-    }
-    return [...report.invoices];
-  }
-
-  private cacheReport(cacheKey: string, report: CachedReport): void {
-    const reports = this.cachedReports.value;
-    if (reports) {
-      reports.set(cacheKey, report);
-    } else {
-      this.cachedReports.next(new Map([[cacheKey, report]]));
-    }
   }
 
   private async requestTreasurerSummary(

@@ -152,35 +152,6 @@ export class InvoiceMenuService {
     return actions.filter((action) => isAvailable[action]);
   }
 
-  /** The actions for a credit: money that the club owes the member, or has subtracted from another invoice. */
-  private availableCreditActions(credit: Invoice): InvoiceAction[] {
-    const isUnused = credit.paidTimestamp === -1;
-    const isSubtracted = !!credit.creditedInvoiceId;
-    const canDelete = isUnused || (isSubtracted && this.rights().canManagePayments);
-    return canDelete ? ['show', 'delete'] : ['show'];
-  }
-
-  private hasCardTerminal(): boolean {
-    return this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
-  }
-
-  /** Records several instalments as paid at once, for example in cash. */
-  private async recordSeveralInstalments(
-    instalments: Invoice[],
-    { contact }: Invoice,
-  ): Promise<InvoiceActionResult | undefined> {
-    const methods: ManualPaymentMethod[] = ['cash', 'bacs'];
-    if (this.hasCardTerminal()) {
-      methods.push('POS');
-    }
-    const choices = methods.map((method) => ({ label: `invoiceMenu.${method}`, value: method }));
-    const method = await this.sheets.choose('invoiceMenu.instalments', choices);
-    if (!method) return undefined;
-
-    const currentUser = this.account.getCurrentUser();
-    return this.options.paidCashOrBACSMultiple(instalments, contact, currentUser, method);
-  }
-
   private async runAction(
     action: InvoiceAction,
     invoice: Invoice,
@@ -214,6 +185,35 @@ export class InvoiceMenuService {
         await this.showInvoice(invoice);
         return undefined;
     }
+  }
+
+  /** The actions for a credit: money that the club owes the member, or has subtracted from another invoice. */
+  private availableCreditActions(credit: Invoice): InvoiceAction[] {
+    const isUnused = credit.paidTimestamp === -1;
+    const isSubtracted = !!credit.creditedInvoiceId;
+    const canDelete = isUnused || (isSubtracted && this.rights().canManagePayments);
+    return canDelete ? ['show', 'delete'] : ['show'];
+  }
+
+  private hasCardTerminal(): boolean {
+    return this.clubs.clubCanUsePOS(this.clubs.getCurrentClub().club);
+  }
+
+  /** Records several instalments as paid at once, for example in cash. */
+  private async recordSeveralInstalments(
+    instalments: Invoice[],
+    { contact }: Invoice,
+  ): Promise<InvoiceActionResult | undefined> {
+    const methods: ManualPaymentMethod[] = ['cash', 'bacs'];
+    if (this.hasCardTerminal()) {
+      methods.push('POS');
+    }
+    const choices = methods.map((method) => ({ label: `invoiceMenu.${method}`, value: method }));
+    const method = await this.sheets.choose('invoiceMenu.instalments', choices);
+    if (!method) return undefined;
+
+    const currentUser = this.account.getCurrentUser();
+    return this.options.paidCashOrBACSMultiple(instalments, contact, currentUser, method);
   }
 
   private async showInvoice(invoice: Invoice): Promise<void> {

@@ -308,6 +308,24 @@ export class InvoiceOptionsService {
     });
   }
 
+  private async getLatestProducts(): Promise<Product[] | false | undefined> {
+    const season = await this.products.getLatestClubSeason();
+    return season ? this.products.getProducts(season.clubSeasonId) : undefined;
+  }
+
+  /** Explains that the product has no concessions, and offers to show the administrators, who can add some. */
+  private async explainMissingConcessions(): Promise<void> {
+    const wantsAdministrators = await this.alerts.confirm(
+      'teamPayments.noConcessions',
+      'teamPayments.noConcessionsMessage',
+      'clubProducts.showMeAdmins',
+      'clubProducts.cancel',
+    );
+    if (wantsAdministrators) {
+      await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
+    }
+  }
+
   /** The product that the invoice is for, with all its prices. */
   getBaseProduct(invoice: Invoice, products: readonly Product[]): Product | undefined {
     return productOfInvoice(invoice, products);
@@ -605,24 +623,6 @@ export class InvoiceOptionsService {
     }
     const { role } = await alert.onDidDismiss();
     return role === 'confirm';
-  }
-
-  /** Explains that the product has no concessions, and offers to show the administrators, who can add some. */
-  private async explainMissingConcessions(): Promise<void> {
-    const wantsAdministrators = await this.alerts.confirm(
-      'teamPayments.noConcessions',
-      'teamPayments.noConcessionsMessage',
-      'clubProducts.showMeAdmins',
-      'clubProducts.cancel',
-    );
-    if (wantsAdministrators) {
-      await this.pageOpener.open({ appPath: '/app/contacts/contactAdmins' });
-    }
-  }
-
-  private async getLatestProducts(): Promise<Product[] | false | undefined> {
-    const season = await this.products.getLatestClubSeason();
-    return season ? this.products.getProducts(season.clubSeasonId) : undefined;
   }
 
   private payerOf({ contact, userAccountId }: Invoice): Contact | undefined {

@@ -111,6 +111,47 @@ export class PaymentCenterService {
     return this.clubMembers.getMembers(noLoad);
   }
 
+  /** Keeps the list of members up to date for administrators. */
+  private trackNewMembers(): void {
+    if (this.isTrackingNewMembers || !this.rights().clubAdmin) return;
+
+    this.isTrackingNewMembers = true;
+    this.socket.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
+    this.notifications.registeredUserBehaviour
+      .pipe(filter((contact) => contact !== undefined))
+      .subscribe((contact) => this.addRegisteredMember(contact));
+    this.socket.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));
+  }
+
+  /** Adds a member whom an administrator has activated. */
+  private addActivatedMember(contact: Contact): void {
+    const { newMembersInactive } = this.clubs.getCurrentClub().registrationSettings ?? {};
+    if (!newMembersInactive || !this.isInCurrentClub(contact) || !isActive(contact)) return;
+
+    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberActivated' });
+    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
+  }
+
+  /** Adds somebody who has just joined a club that doesn't have to accept or activate new members. */
+  private addRegisteredMember(contact: Contact): void {
+    const { newMembersInactive, waitingRoom } = this.clubs.getCurrentClub().registrationSettings ?? {};
+    const mustWait = newMembersInactive || waitingRoom;
+    if (mustWait || !this.isInCurrentClub(contact) || !isActive(contact)) return;
+
+    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberRegistered' });
+    runInBackground(this.clubMembers.mergeMembers(contact), 'The payment center');
+  }
+
+  /** Adds somebody whom the club has accepted. */
+  private addAcceptedMember(contact: Contact): void {
+    const isNotAccepted = contact.address.acceptedById <= 0;
+    if (isNotAccepted || !this.isInCurrentClub(contact)) return;
+
+    const text = 'paymentCenter.memberAccepted';
+    this.announceNewMember(contact, { textIfListed: text, textIfNew: text });
+    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
+  }
+
   loadMembers(): Promise<void> {
     return this.clubMembers.loadMembers();
   }
@@ -246,47 +287,6 @@ export class PaymentCenterService {
 
   setCurrentClubSection(sections: ContactLabel | ContactLabel[]): void {
     this.selectedSectionsState.next([sections].flat());
-  }
-
-  /** Keeps the list of members up to date for administrators. */
-  private trackNewMembers(): void {
-    if (this.isTrackingNewMembers || !this.rights().clubAdmin) return;
-
-    this.isTrackingNewMembers = true;
-    this.socket.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
-    this.notifications.registeredUserBehaviour
-      .pipe(filter((contact) => contact !== undefined))
-      .subscribe((contact) => this.addRegisteredMember(contact));
-    this.socket.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));
-  }
-
-  /** Adds a member whom an administrator has activated. */
-  private addActivatedMember(contact: Contact): void {
-    const { newMembersInactive } = this.clubs.getCurrentClub().registrationSettings ?? {};
-    if (!newMembersInactive || !this.isInCurrentClub(contact) || !isActive(contact)) return;
-
-    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberActivated' });
-    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
-  }
-
-  /** Adds somebody who has just joined a club that doesn't have to accept or activate new members. */
-  private addRegisteredMember(contact: Contact): void {
-    const { newMembersInactive, waitingRoom } = this.clubs.getCurrentClub().registrationSettings ?? {};
-    const mustWait = newMembersInactive || waitingRoom;
-    if (mustWait || !this.isInCurrentClub(contact) || !isActive(contact)) return;
-
-    this.announceNewMember(contact, { textIfListed: 'paymentCenter.memberRegistered' });
-    runInBackground(this.clubMembers.mergeMembers(contact), 'The payment center');
-  }
-
-  /** Adds somebody whom the club has accepted. */
-  private addAcceptedMember(contact: Contact): void {
-    const isNotAccepted = contact.address.acceptedById <= 0;
-    if (isNotAccepted || !this.isInCurrentClub(contact)) return;
-
-    const text = 'paymentCenter.memberAccepted';
-    this.announceNewMember(contact, { textIfListed: text, textIfNew: text });
-    runInBackground(this.clubMembers.updateAcceptedMember(contact), 'The payment center');
   }
 
   private isInCurrentClub(contact: Contact): boolean {

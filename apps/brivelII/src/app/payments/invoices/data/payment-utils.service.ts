@@ -97,6 +97,21 @@ export class PaymentUtilsService {
     return payment;
   }
 
+  private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
+    const method = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
+    return this.payInvoices(method, [invoice], needsReload, invoice.userTeams);
+  }
+
+  private async choosePaymentMethod(invoice: Invoice): Promise<PaymentMethod | undefined> {
+    const accounts = receivingAccounts(invoice, this.clubs.getCurrentClub());
+    const takesCards = !!accounts.stripeConnectedAccountId;
+    const takesDebits = !!accounts.goCardlessAccountId;
+    if (!takesCards && !takesDebits) {
+      void this.toasts.presentToastWithOptions('payNow.noAccount');
+    }
+    return this.askForPaymentMethod(takesCards, takesDebits);
+  }
+
   /**
    * Pays several invoices at once, and publishes the result. With `needsReload`, the page always has to load its data
    * again.
@@ -219,6 +234,13 @@ export class PaymentUtilsService {
     return findProductsForBasket(products || [], invoiceProduct, this.buyerLabelIds(buyer), club);
   }
 
+  private buyerLabelIds(buyer: Buyer): Set<number> {
+    if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
+
+    const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
+    return getBuyerTeamIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
+  }
+
   /** Returns the donations that are offered on the page of payments. */
   async getDonationProducts({ addressLabels }: Pick<Contact, 'addressLabels'>): Promise<Product[]> {
     const labelIds = this.currentLabelIds(addressLabels);
@@ -315,21 +337,6 @@ export class PaymentUtilsService {
     );
   }
 
-  private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
-    const method = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
-    return this.payInvoices(method, [invoice], needsReload, invoice.userTeams);
-  }
-
-  private async choosePaymentMethod(invoice: Invoice): Promise<PaymentMethod | undefined> {
-    const accounts = receivingAccounts(invoice, this.clubs.getCurrentClub());
-    const takesCards = !!accounts.stripeConnectedAccountId;
-    const takesDebits = !!accounts.goCardlessAccountId;
-    if (!takesCards && !takesDebits) {
-      void this.toasts.presentToastWithOptions('payNow.noAccount');
-    }
-    return this.askForPaymentMethod(takesCards, takesDebits);
-  }
-
   /** Returns the type of payment. The user is only asked if both are possible. */
   async askForPaymentMethod(takesCards: boolean, takesDebits: boolean): Promise<PaymentMethod | undefined> {
     if (takesCards && takesDebits) {
@@ -403,13 +410,6 @@ export class PaymentUtilsService {
   /** The ids of a member's teams and sections in the current season. */
   private currentLabelIds(addressLabels: readonly AddressLabel[] | undefined): Set<number> {
     return getTeamIds(addressLabels, this.labels.getSeasonContactLabelsById(0));
-  }
-
-  private buyerLabelIds(buyer: Buyer): Set<number> {
-    if ('contactLabelIds' in buyer) return new Set(buyer.contactLabelIds);
-
-    const contact = this.addressBook.getContactSync(buyer.userAccountId) ?? this.account.getCurrentUser();
-    return getBuyerTeamIds(this.contactUtils.getUserContactLabels(contact, buyer.contactLabels));
   }
 
   private async findContact(userAccountId: number): Promise<Contact | undefined> {

@@ -23,9 +23,9 @@ async function open(name: string, world?: Awaited<ReturnType<typeof signIn>>['wo
   const book = TestBed.inject(AddressBookService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  const products = TestBed.inject(ClubProductsService);
+  const clubProducts = TestBed.inject(ClubProductsService);
   const utils = TestBed.inject(PaymentUtilsService);
-  const products = (await products.getCurrentClubSeasonProducts()) || [];
+  const products = (await clubProducts.getCurrentClubSeasonProducts()) || [];
   const named = (title: string) => products.find((product) => product.title === title) as Product;
   const buy = (userAccountId: number, title: string) =>
     TestBed.inject(ClubInvoicesService).createInvoices({

@@ -48,6 +48,52 @@ export class SetMembershipService {
     return isConfirmed ? this.payerNotifications.askWhetherToNotify(people) : undefined;
   }
 
+  /** Asks whether to assign the membership, with the members’ names, the price and the instalments. */
+  private confirmationQuestion(option: MembershipOption, people: readonly Person[]): Markup {
+    const isPass = option.stripeProductTypeId === ProductType.Pass;
+    const values = {
+      productTitle: optionTitle(option),
+      productTypeName: this.membershipText(isPass ? 'pass' : 'membership'),
+      price: this.formattedPrice(option),
+    };
+    // The names are inserted afterwards, because they contain markup and the rest is escaped.
+    const question =
+      people.length > 1
+        ? this.membershipText('multiSetSentence', { ...values, memberList: NAMES_PLACEHOLDER })
+        : this.membershipText('setSentence', { ...values, fullName: NAMES_PLACEHOLDER });
+    const [textBefore = '', textAfter = ''] = question.split(NAMES_PLACEHOLDER);
+    return markup`${textBefore}${this.memberNames(people)}${textAfter}${this.instalmentsText(option)}`;
+  }
+
+  private memberNames(people: readonly Person[]): Markup {
+    if (people.length > MAX_LISTED_NAMES) {
+      // The selection may include members without a team, such as volunteers.
+      const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive));
+      const values = { count: people.length, teamless: teamless.length };
+      return markup`${this.membershipText('members', values)}`;
+    }
+
+    const and = ` ${this.membershipText('and')} `;
+    let names = markup``;
+    for (const [index, person] of people.entries()) {
+      const isLast = index === people.length - 1;
+      const separator = isLast ? and : ', ';
+      names = markup`${names}${index > 0 ? separator : ''}<strong>${fullName(person)}</strong>`;
+    }
+    return names;
+  }
+
+  /** Describes the instalments, or returns an empty text if everything is paid at once. */
+  private instalmentsText(option: MembershipOption): string {
+    const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
+    if (count < 2) return '';
+
+    const fixedDates = option.displayOptions?.fixedInstalmentDates ?? [];
+    const dates = fixedDates.map((date) => this.dates.toFormat(date, 'd MMM yyyy')).join(', ');
+    const values = { total: this.formattedPrice(option), count, period, unit, dates };
+    return ` ${this.membershipText(dates ? 'planOnDates' : 'plan', values)}`;
+  }
+
   /**
    * Assigns a membership to one member. It replaces one that isn't paid yet. Returns false if that isn't possible,
    * which shows a message.
@@ -94,6 +140,23 @@ export class SetMembershipService {
 
     const allInvoices = await this.offerSecondMembership(option, person, invoices, notify);
     return allInvoices || invoices;
+  }
+
+  /** Assigns a membership. If the member already has another unpaid one, this replaces it after a confirmation. */
+  private async assignNewMembership(
+    option: MembershipOption,
+    person: Person,
+    clubSeasonId: number,
+    notify: boolean,
+  ): Promise<Invoice[] | false> {
+    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
+    if (!invoices) return false;
+
+    if (isOtherMembershipDue(option, invoices)) {
+      const isConfirmed = await this.confirmReplacement(option, [{ person, invoices }]);
+      if (!isConfirmed) return false;
+    }
+    return this.changeToOption(option, invoices, notify);
   }
 
   /**
@@ -279,23 +342,6 @@ export class SetMembershipService {
     return this.requestInvoices(option, person.userAccountId, clubSeasonId, notify, asksForRest);
   }
 
-  /** Assigns a membership. If the member already has another unpaid one, this replaces it after a confirmation. */
-  private async assignNewMembership(
-    option: MembershipOption,
-    person: Person,
-    clubSeasonId: number,
-    notify: boolean,
-  ): Promise<Invoice[] | false> {
-    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
-    if (!invoices) return false;
-
-    if (isOtherMembershipDue(option, invoices)) {
-      const isConfirmed = await this.confirmReplacement(option, [{ person, invoices }]);
-      if (!isConfirmed) return false;
-    }
-    return this.changeToOption(option, invoices, notify);
-  }
-
   /** Asks whether to replace a membership that somebody else may have just assigned. */
   private confirmReplacement(
     option: MembershipOption,
@@ -374,52 +420,6 @@ export class SetMembershipService {
       asksForRest,
     });
     return invoicesById ? (invoicesById[userAccountId] ?? false) : false;
-  }
-
-  /** Asks whether to assign the membership, with the members’ names, the price and the instalments. */
-  private confirmationQuestion(option: MembershipOption, people: readonly Person[]): Markup {
-    const isPass = option.stripeProductTypeId === ProductType.Pass;
-    const values = {
-      productTitle: optionTitle(option),
-      productTypeName: this.membershipText(isPass ? 'pass' : 'membership'),
-      price: this.formattedPrice(option),
-    };
-    // The names are inserted afterwards, because they contain markup and the rest is escaped.
-    const question =
-      people.length > 1
-        ? this.membershipText('multiSetSentence', { ...values, memberList: NAMES_PLACEHOLDER })
-        : this.membershipText('setSentence', { ...values, fullName: NAMES_PLACEHOLDER });
-    const [textBefore = '', textAfter = ''] = question.split(NAMES_PLACEHOLDER);
-    return markup`${textBefore}${this.memberNames(people)}${textAfter}${this.instalmentsText(option)}`;
-  }
-
-  private memberNames(people: readonly Person[]): Markup {
-    if (people.length > MAX_LISTED_NAMES) {
-      // The selection may include members without a team, such as volunteers.
-      const teamless = people.filter(({ addressLabels }) => !addressLabels?.some(isLive));
-      const values = { count: people.length, teamless: teamless.length };
-      return markup`${this.membershipText('members', values)}`;
-    }
-
-    const and = ` ${this.membershipText('and')} `;
-    let names = markup``;
-    for (const [index, person] of people.entries()) {
-      const isLast = index === people.length - 1;
-      const separator = isLast ? and : ', ';
-      names = markup`${names}${index > 0 ? separator : ''}<strong>${fullName(person)}</strong>`;
-    }
-    return names;
-  }
-
-  /** Describes the instalments, or returns an empty text if everything is paid at once. */
-  private instalmentsText(option: MembershipOption): string {
-    const { instalmentCount: count, instalmentPeriod: period, instalmentPeriodType: unit } = option;
-    if (count < 2) return '';
-
-    const fixedDates = option.displayOptions?.fixedInstalmentDates ?? [];
-    const dates = fixedDates.map((date) => this.dates.toFormat(date, 'd MMM yyyy')).join(', ');
-    const values = { total: this.formattedPrice(option), count, period, unit, dates };
-    return ` ${this.membershipText(dates ? 'planOnDates' : 'plan', values)}`;
   }
 
   private formattedPrice(option: MembershipOption): string {

@@ -23,10 +23,10 @@ async function setUp() {
     }
     return true;
   });
-  const products = TestBed.inject(ClubProductsService);
-  const season = await products.getLatestClubSeason();
+  const clubProducts = TestBed.inject(ClubProductsService);
+  const season = await clubProducts.getLatestClubSeason();
   if (!season) throw new Error('The club has no season');
-  const products = (await products.getProducts(season.clubSeasonId, false, true)) || [];
+  const products = (await clubProducts.getProducts(season.clubSeasonId, false, true)) || [];
   const adult = products.find(({ title }) => title === 'Adult membership')!;
   const option = priceOptionsOf(adult, true).find(
     ({ stripeProductId }) => stripeProductId === adult.stripeProductId,

@@ -262,6 +262,13 @@ export class MyPaymentsPage {
     void this.paymentsDueList()?.getPayments();
   }
 
+  /** Opens the club in the link, if the page was opened through one. */
+  private async changeClub(): Promise<void> {
+    const switching = this.linkedClub.switchToClub(this.linkedClubCode(), this);
+    // The clubs of the user may still be loading, so wait for them, but not forever.
+    await withTimeout(switching, CLUB_CHANGE_TIMEOUT_MS);
+  }
+
   ionViewWillLeave(): void {
     this.isPageVisible.set(false);
   }
@@ -396,12 +403,5 @@ export class MyPaymentsPage {
   /** The code of the club in the link that has opened this page, if there is one. */
   private linkedClubCode(): string | undefined {
     return this.urlParams()['clubCode'];
-  }
-
-  /** Opens the club in the link, if the page was opened through one. */
-  private async changeClub(): Promise<void> {
-    const switching = this.linkedClub.switchToClub(this.linkedClubCode(), this);
-    // The clubs of the user may still be loading, so wait for them, but not forever.
-    await withTimeout(switching, CLUB_CHANGE_TIMEOUT_MS);
   }
 }

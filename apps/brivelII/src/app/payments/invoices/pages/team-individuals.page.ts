@@ -310,6 +310,19 @@ export class TeamPaymentsIndividualsPage {
     return rows.sort((one, other) => compareNames(one.contact, other.contact));
   }
 
+  private memberRows(section: FeeSection): FeeRow[] {
+    const rows = this.loadedFees().map((fees) =>
+      section === 'Settled' ? createSettledRow(fees) : this.createOutstandingRow(fees),
+    );
+    return rows.filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
+  }
+
+  private createOutstandingRow({ contact, invoices }: MemberFees): FeeRow {
+    const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
+    const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
+    return { key: contact.userAccountId, contact, invoices, amount: amountDue, autoPay, credit };
+  }
+
   /**
    * Returns whether a member has a card or direct debit for the monthly payment, or undefined if they don't pay
    * monthly.
@@ -396,6 +409,28 @@ export class TeamPaymentsIndividualsPage {
     }
   }
 
+  private async markFulfilled(): Promise<void> {
+    const user = this.account.getCurrentUser();
+    const question = this.language.text('teamPayments.fulfil.question', { name: fullName(user) });
+    const isConfirmed = await this.alerts.confirm(
+      'teamPayments.fulfil.title',
+      question,
+      'teamPayments.fulfil.yes',
+    );
+    if (!isConfirmed) return;
+
+    const orders = this.selectedRows().flatMap(({ order }) => order ?? []);
+    // Orders that failed stay selected, so that the user can try again.
+    const failedIds = new Set<number>();
+    await this.progress.runWithProgress('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
+      const isSaved = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
+      if (!isSaved) {
+        failedIds.add(stripeInvoiceId);
+      }
+    });
+    this.tickedKeys.set(failedIds.size ? failedIds : undefined);
+  }
+
   private async sendReminders(): Promise<void> {
     const hasRecipients = await this.deselectFormerMembers();
     if (!hasRecipients) return;
@@ -427,6 +462,21 @@ export class TeamPaymentsIndividualsPage {
     const currentMembers = this.selectedRows().filter((row) => !formerMembers.includes(row));
     this.tickedKeys.set(new Set(currentMembers.map(({ key }) => key)));
     return currentMembers.length > 0;
+  }
+
+  private async pushNotifications(): Promise<void> {
+    const { broadcastComposer } = await import('@app/chats/chats.screens');
+    const isSent = await this.modals.open(broadcastComposer, {
+      sendType: 'notification',
+      showChoice: true,
+      isModal: true,
+      recipientUserAccounts: this.selectedRows().map(({ contact }) => contact),
+      adminSource: 'chasePayments',
+      suggestedMessage: this.language.text('teamPayments.chaseMessage'),
+    });
+    if (isSent) {
+      this.tickedKeys.set(undefined);
+    }
   }
 
   private async emailPaymentLinks(): Promise<void> {
@@ -511,19 +561,6 @@ export class TeamPaymentsIndividualsPage {
     this.memberFees.reload();
   }
 
-  private memberRows(section: FeeSection): FeeRow[] {
-    const rows = this.loadedFees().map((fees) =>
-      section === 'Settled' ? createSettledRow(fees) : this.createOutstandingRow(fees),
-    );
-    return rows.filter(({ amount, autoPay }) => amount > 0 || autoPay > 0);
-  }
-
-  private createOutstandingRow({ contact, invoices }: MemberFees): FeeRow {
-    const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
-    const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
-    return { key: contact.userAccountId, contact, invoices, amount: amountDue, autoPay, credit };
-  }
-
   /** Lets the user write to everybody whose orders are in the same section, such as all unpaid ones. */
   protected async message(): Promise<void> {
     const groups = this.sections()
@@ -577,43 +614,6 @@ export class TeamPaymentsIndividualsPage {
         .filter((order) => matchesFilter(order) && sectionOfOrder(order) === section)
         .map((order) => createOrderRow(contact, order));
     });
-  }
-
-  private async pushNotifications(): Promise<void> {
-    const { broadcastComposer } = await import('@app/chats/chats.screens');
-    const isSent = await this.modals.open(broadcastComposer, {
-      sendType: 'notification',
-      showChoice: true,
-      isModal: true,
-      recipientUserAccounts: this.selectedRows().map(({ contact }) => contact),
-      adminSource: 'chasePayments',
-      suggestedMessage: this.language.text('teamPayments.chaseMessage'),
-    });
-    if (isSent) {
-      this.tickedKeys.set(undefined);
-    }
-  }
-
-  private async markFulfilled(): Promise<void> {
-    const user = this.account.getCurrentUser();
-    const question = this.language.text('teamPayments.fulfil.question', { name: fullName(user) });
-    const isConfirmed = await this.alerts.confirm(
-      'teamPayments.fulfil.title',
-      question,
-      'teamPayments.fulfil.yes',
-    );
-    if (!isConfirmed) return;
-
-    const orders = this.selectedRows().flatMap(({ order }) => order ?? []);
-    // Orders that failed stay selected, so that the user can try again.
-    const failedIds = new Set<number>();
-    await this.progress.runWithProgress('teamPayments.updating', orders, async ({ stripeInvoiceId }) => {
-      const isSaved = await this.invoices.markAsFulfilled(stripeInvoiceId, user.userAccountId);
-      if (!isSaved) {
-        failedIds.add(stripeInvoiceId);
-      }
-    });
-    this.tickedKeys.set(failedIds.size ? failedIds : undefined);
   }
 }
 

@@ -320,6 +320,21 @@ export class ClubProductsService {
     }
   }
 
+  private async showSaveError(message: string): Promise<void> {
+    const isDuplicate = message.includes('duplicate key');
+    const isTitleTaken = isDuplicate && message.includes('stripe_product_title_sk');
+    if (isTitleTaken) {
+      void this.alerts.showMessage('clubProducts.errorSaving', 'clubProducts.titleTaken');
+      return;
+    }
+
+    const costErrorStart = message.indexOf('value for Cost');
+    const isCostError = costErrorStart >= 0 && !isDuplicate;
+    const reason = isCostError ? message.slice(costErrorStart) : message;
+    const addErrorPrefix = this.requests.prefixErrorWith('clubProducts.errorSaving');
+    void this.toasts.presentToast(addErrorPrefix(reason));
+  }
+
   /**
    * Changes some fields of a product. Reads it again first, so that no newer change, such as another price, gets lost.
    */
@@ -530,21 +545,6 @@ export class ClubProductsService {
     const areSold = answer.products.some(isMembershipOnSale);
     this.membershipSales = { dravoVoucherId, areSold };
     return areSold;
-  }
-
-  private async showSaveError(message: string): Promise<void> {
-    const isDuplicate = message.includes('duplicate key');
-    const isTitleTaken = isDuplicate && message.includes('stripe_product_title_sk');
-    if (isTitleTaken) {
-      void this.alerts.showMessage('clubProducts.errorSaving', 'clubProducts.titleTaken');
-      return;
-    }
-
-    const costErrorStart = message.indexOf('value for Cost');
-    const isCostError = costErrorStart >= 0 && !isDuplicate;
-    const reason = isCostError ? message.slice(costErrorStart) : message;
-    const addErrorPrefix = this.requests.prefixErrorWith('clubProducts.errorSaving');
-    void this.toasts.presentToast(addErrorPrefix(reason));
   }
 }
 

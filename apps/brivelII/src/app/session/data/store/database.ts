@@ -114,6 +114,11 @@ export class Database {
     return !!chunk;
   }
 
+  /** The next save writes this chunk, although none of its rows has changed. */
+  private markAsChanged(chunkName: string): void {
+    this.getOrCreateChanges(chunkName);
+  }
+
   get isOnDevice(): boolean {
     return !!this.storedDatabase;
   }
@@ -236,11 +241,6 @@ export class Database {
     const newChanges: ChunkChanges = { changedAt: new Map(), clearedAt: 0 };
     this.unsavedChanges.set(chunkName, newChanges);
     return newChanges;
-  }
-
-  /** The next save writes this chunk, although none of its rows has changed. */
-  private markAsChanged(chunkName: string): void {
-    this.getOrCreateChanges(chunkName);
   }
 
   private recordChange(collection: string, chunkName: string, key: Key, time: number): void {

@@ -112,6 +112,35 @@ export class AttachmentPickerService {
     return newFiles;
   }
 
+  private async showRefusedFiles(
+    files: File[],
+    findProblem: (file: File) => UploadProblem | undefined,
+  ): Promise<void> {
+    const lines = files.map((file) => {
+      const problem = findProblem(file) ?? 'type';
+      const reason = this.language.text(uploadProblemKey(problem, file.type));
+      return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
+    });
+    const message = lines.reduce((previousLines, line) => markup`${previousLines}${line}`);
+    void this.alerts.showMessage('attachments.notAllowed', message);
+  }
+
+  private createPendingFile(ids: TargetIds, data: File): PendingFile {
+    const { club } = this.clubs.getCurrentClub();
+    const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data, club };
+    const hasPreview = ['image', 'video'].includes(uploadKind(data.type) ?? '');
+    const previewOrIcon = hasPreview
+      ? { brivelPreview: URL.createObjectURL(data) }
+      : { brivelIconName: 'document-outline' };
+    return {
+      ...file,
+      ...previewOrIcon,
+      ids,
+      progress: { bytesUploaded: 0, bytesTotal: data.size },
+      brivelAttachment: this.uploader.widgetFileToAttachment(file),
+    };
+  }
+
   /** Removes a file and stops its upload. */
   removeFile(id: string): void {
     const file = this.findFile(id);
@@ -400,35 +429,6 @@ export class AttachmentPickerService {
       console.warn('Error processing the attachment resizing..', error.message);
       throw new RequestError(this.language.text('attachments.resizeFailed'), error.reason);
     }
-  }
-
-  private createPendingFile(ids: TargetIds, data: File): PendingFile {
-    const { club } = this.clubs.getCurrentClub();
-    const file = { id: crypto.randomUUID(), name: data.name, type: data.type, data, club };
-    const hasPreview = ['image', 'video'].includes(uploadKind(data.type) ?? '');
-    const previewOrIcon = hasPreview
-      ? { brivelPreview: URL.createObjectURL(data) }
-      : { brivelIconName: 'document-outline' };
-    return {
-      ...file,
-      ...previewOrIcon,
-      ids,
-      progress: { bytesUploaded: 0, bytesTotal: data.size },
-      brivelAttachment: this.uploader.widgetFileToAttachment(file),
-    };
-  }
-
-  private async showRefusedFiles(
-    files: File[],
-    findProblem: (file: File) => UploadProblem | undefined,
-  ): Promise<void> {
-    const lines = files.map((file) => {
-      const problem = findProblem(file) ?? 'type';
-      const reason = this.language.text(uploadProblemKey(problem, file.type));
-      return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
-    });
-    const message = lines.reduce((previousLines, line) => markup`${previousLines}${line}`);
-    void this.alerts.showMessage('attachments.notAllowed', message);
   }
 
   private findFile(id: string): PendingFile | undefined {

@@ -114,6 +114,20 @@ export abstract class MediaUploads {
     return this.uploadImageFile(file, width, undefined, batchUuid, tags);
   }
 
+  private async readImageWidth(file: File): Promise<number> {
+    const image = new Image();
+    image.src = URL.createObjectURL(file);
+    try {
+      await new Promise((resolve, reject) => {
+        image.onload = resolve;
+        image.onerror = () => reject(new Error(this.language.text('crop.unreadable')));
+      });
+      return image.naturalWidth;
+    } finally {
+      URL.revokeObjectURL(image.src);
+    }
+  }
+
   /** Uploads a video and shows it in the given element. */
   async uploadVideoSelected(
     picked: FileOrChangeEvent,
@@ -470,20 +484,6 @@ export abstract class MediaUploads {
     }
     element.src = mediaStub + originalFileLocation;
     element.poster = `${mediaStub}${thumbsDirectory}/b.png`;
-  }
-
-  private async readImageWidth(file: File): Promise<number> {
-    const image = new Image();
-    image.src = URL.createObjectURL(file);
-    try {
-      await new Promise((resolve, reject) => {
-        image.onload = resolve;
-        image.onerror = () => reject(new Error(this.language.text('crop.unreadable')));
-      });
-      return image.naturalWidth;
-    } finally {
-      URL.revokeObjectURL(image.src);
-    }
   }
 }
 
