@@ -10,7 +10,6 @@ const always = [
   'home/data/start',
   'platform/data/analytics.service',
   'platform/data/debugger-display.service',
-  'side-menu/components/not-logged-in-side-menu.component',
 ];
 
 /**
@@ -28,7 +27,6 @@ const groups = {
       'home/pages/home.page',
       'events/components/upcoming-events.component',
       'search/components/search-tool.component',
-      'side-menu/components/side-menu.component',
     ],
     // Everything that visitors and members need right after their first page has appeared.
     soon: [
@@ -39,8 +37,9 @@ const groups = {
       'platform/data/overlay-controllers',
       'settings/components/admin-app-frame.component',
       'settings/components/old-brivel-frame.component',
+      'side-menu/components/not-logged-in-side-menu.component',
     ],
-    // The lists on the other tabs, which people may open as soon as they see the home page.
+    // The menu, and the lists on the other tabs, which people may open as soon as they see the home page.
     tabs: [
       'chats/pages/chats-list.page',
       'chats/pages/no-chat-selected.page',
@@ -48,6 +47,7 @@ const groups = {
       'events/pages/events.page',
       'events/pages/no-event-selected.page',
       'newsfeed/pages/notifications.page',
+      'side-menu/components/side-menu.component',
     ],
     // The pages that people open from the lists on the tabs, and services that listen for changes.
     details: [

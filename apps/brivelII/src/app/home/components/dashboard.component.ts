@@ -92,6 +92,7 @@ export class DashboardComponent {
   /** Whether to show the club's header. Only phones need it, because wide screens have the club's name at the top. */
   readonly showHeader = input(false);
 
+  protected readonly isFirstPageVisible = this.firstView.isFirstPageVisible;
   private readonly isMobile = inject(TabShellService).isMobile;
   /** Whether to show the cover image. On phones, it is part of the club's header. */
   protected readonly showCoverImage = !this.isMobile;

@@ -1,4 +1,4 @@
-import { inject, Service } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { homePathPattern, reportFirstPageVisible } from '@app/session/data/ahead';
@@ -22,6 +22,9 @@ export class FirstViewService {
     this.resolveFirstPageVisible = resolve;
   });
 
+  /** The same for templates: true as soon as `firstPageVisible` has resolved. */
+  readonly isFirstPageVisible = signal(false);
+
   /** Whether the app was opened at the home page, which needs only a few records. Other pages may need all of them. */
   readonly isOpenedAtHome = homePathPattern.test(location.pathname);
 
@@ -43,6 +46,7 @@ export class FirstViewService {
     await withTimeout(pageDrawn, DRAWING_TIMEOUT_MS);
     // The rest of the app may need any of the texts.
     await this.language.loadAllTexts();
+    this.isFirstPageVisible.set(true);
     this.resolveFirstPageVisible();
     reportFirstPageVisible();
   }
