@@ -1,24 +1,35 @@
 declare global {
   /**
-   * The scripts that were downloaded since the page was opened. The list is global, because `load-home-early.ts` has
-   * its own copy of this file.
+   * The scripts that have been requested since the page was opened, by their URL. Each promise tells whether the download
+   * succeeded. The list is global, because `load-home-early.ts` has its own copy of this file.
    */
-  var downloadedScripts: Set<string> | undefined;
+  var scriptDownloads: Map<string, Promise<boolean>> | undefined;
 }
 
-globalThis.downloadedScripts ??= new Set();
-const { downloadedScripts } = globalThis;
+globalThis.scriptDownloads ??= new Map();
+const { scriptDownloads } = globalThis;
 
 /**
- * Downloads a script of the build into the browser's cache, unless it is there already. Returns false if this fails.
- *
- * This happens in a temporary frame, because a page never tries again to load a script that has failed once. `fetch()`
- * would be simpler, but then the browser would have to compile the script again.
+ * Downloads a script of the build into the browser's cache, unless this has already begun. Returns false if it fails. The
+ * next call then tries again.
  */
 export function preloadScript(file: string, fetchPriority: 'auto' | 'low' = 'auto'): Promise<boolean> {
   const { href } = new URL(file, document.baseURI);
-  if (downloadedScripts.has(href)) return Promise.resolve(true);
+  return scriptDownloads.get(href) ?? rememberDownload(href, downloadInFrame(href, fetchPriority));
+}
 
+/** Remembers a download until it fails, so that nobody starts a second one. */
+export function rememberDownload(href: string, download: Promise<boolean>): Promise<boolean> {
+  scriptDownloads.set(href, download);
+  void download.then((hasSucceeded) => hasSucceeded || scriptDownloads.delete(href));
+  return download;
+}
+
+/**
+ * Downloads a script in a temporary frame, because a page never tries again to load a script that has failed once.
+ * `fetch()` would be simpler, but then the browser would have to compile the script again.
+ */
+function downloadInFrame(href: string, fetchPriority: 'auto' | 'low'): Promise<boolean> {
   const frame = document.createElement('iframe');
   frame.hidden = true;
   document.documentElement.append(frame);
@@ -26,15 +37,12 @@ export function preloadScript(file: string, fetchPriority: 'auto' | 'low' = 'aut
   const link = frameDocument.createElement('link');
   Object.assign(link, { rel: 'preload', as: 'script', crossOrigin: 'anonymous', fetchPriority, href });
   return new Promise((resolve) => {
-    link.onload = () => {
+    const finish = (hasSucceeded: boolean) => {
       frame.remove();
-      downloadedScripts.add(href);
-      resolve(true);
+      resolve(hasSucceeded);
     };
-    link.onerror = () => {
-      frame.remove();
-      resolve(false);
-    };
+    link.onload = () => finish(true);
+    link.onerror = () => finish(false);
     frameDocument.head.append(link);
   });
 }

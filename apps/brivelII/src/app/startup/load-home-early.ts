@@ -8,7 +8,7 @@ import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/s
 import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
 import type { SocketCommand, SocketEvent } from '../session/data/worker-socket';
-import { preloadScript } from './cache-script';
+import { preloadScript, rememberDownload } from './cache-script';
 
 /** The names of scripts. `tools/bundle.js` inserts them when it builds the app. */
 declare const files: {
@@ -81,9 +81,14 @@ function downloadHomeAfterApp(): void {
 }
 
 function downloadHome(): void {
-  for (const href of [...homeFiles, homeTextFiles[language]]) {
+  for (const file of [...homeFiles, homeTextFiles[language]]) {
     const link = document.createElement('link');
-    Object.assign(link, { rel: 'modulepreload', href });
+    Object.assign(link, { rel: 'modulepreload', href: file });
+    const download = new Promise<boolean>((resolve) => {
+      link.onload = () => resolve(true);
+      link.onerror = () => resolve(false);
+    });
+    void rememberDownload(link.href, download);
     document.head.append(link);
   }
 }
