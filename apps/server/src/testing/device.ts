@@ -129,6 +129,8 @@ function fakeUserAccountService(clubs: ClubService, user: BehaviorSubject<Curren
         user.next({ ...user.value, ...contact });
       }
     },
+    updateCheckedProfile: (contact: Contact) => session.updateContactIsMe(contact),
+    updateWithNewPortrait: (contact: Contact) => session.updateContactIsMe(contact),
     updateClub: (record: ClubRecord, code: string) =>
       clubs.nextAllClubs(
         clubs.getClubs().map((club) => (club.club === code ? record : club)),
@@ -138,7 +140,9 @@ function fakeUserAccountService(clubs: ClubService, user: BehaviorSubject<Curren
     setCurrentClubByCode: vi.fn(async () => undefined),
     reinit: vi.fn(),
     login: vi.fn(),
+    loginOnThisPage: vi.fn(),
     logout: vi.fn(),
+    logoutSilently: vi.fn(),
   };
   return session;
 }

@@ -96,7 +96,7 @@ export class DisputeMessageComponent {
     this.statementResource.set(statement);
     if (!statement) return;
 
-    const contact = this.addressBook.getContactSync(statement.userAccountId, true);
+    const contact = this.addressBook.getLoadedContact(statement.userAccountId);
     const inputs = { statement, contact, inModal: true };
     const changedStatement = await this.modals.open(autoPayStatementReview, inputs, sidePanel);
     if (changedStatement) {

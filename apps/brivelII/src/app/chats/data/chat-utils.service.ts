@@ -235,9 +235,8 @@ export class ChatUtilsService {
 
   /** Finds the members with these ids, without those who have left the club. */
   private async findMembers(userAccountIds: readonly number[]): Promise<Contact[]> {
-    const noFetch = true;
     const contacts = await Promise.all(
-      userAccountIds.map((id) => this.addressBook.getContactSync(id, noFetch) ?? this.missingContact(id)),
+      userAccountIds.map((id) => this.addressBook.getLoadedContact(id) ?? this.missingContact(id)),
     );
     return contacts.flatMap((contact) => (contact && !isDeletedMember(contact) ? [contact] : []));
   }
@@ -257,14 +256,11 @@ export class ChatUtilsService {
     const isSupportUser = user.userAccountId === this.clubs.SUPPORT_USER.userAccountId;
     if (this.rights.rights().clubAdmin || isSupportUser) return true;
 
-    // In a club without teams, `getTeamsIManage()` would never emit anything.
+    // In a club without teams, `getLabelsIManage()` would never emit anything.
     const hasManagerRole = user.addressLabels?.some((role) => isLive(role) && role.clubRole.isManager);
     if (!hasManagerRole) return false;
 
-    const includeSections = true;
-    const managedTeams = await firstDefinedValue(
-      this.labels.getTeamsIManage(user.addressLabels, includeSections),
-    );
+    const managedTeams = await firstDefinedValue(this.labels.getLabelsIManage(user.addressLabels));
     return managedTeams.length > 0;
   }
 

@@ -443,7 +443,6 @@ export class ChatService extends Sending {
 
   /** Finds the authors of the latest messages in groups, by their `conversationUserId`. The person is left out. */
   private findLatestAuthors(conversations: readonly Conversation[]): Map<number, Contact> {
-    const noFetch = true;
     const authorsById = new Map<number, Contact>();
     for (const { conversationUsers, latestMessage, userConversationData } of conversations) {
       const authorId = latestMessage?.conversationUserId;
@@ -452,7 +451,7 @@ export class ChatService extends Sending {
       if (!authorId || isOwnMessage || !isGroup) continue;
 
       const author = conversationUsers.find((user) => user.conversationUserId === authorId);
-      const contact = author && this.addressBook.getContactSync(author.userAccountId, noFetch);
+      const contact = author && this.addressBook.getLoadedContact(author.userAccountId);
       if (contact) {
         authorsById.set(authorId, contact);
       }

@@ -131,10 +131,7 @@ export class PollsService {
     if (this.alreadyCheckedPrompt) return;
 
     this.alreadyCheckedPrompt = true;
-    const includeSections = true;
-    const managedTeams = await firstDefinedValue(
-      this.labels.getTeamsIManage(currentUser.addressLabels, includeSections),
-    );
+    const managedTeams = await firstDefinedValue(this.labels.getLabelsIManage(currentUser.addressLabels));
     const isForUser = managedTeams.length > 0 || this.rights().clubAdmin;
     if (!isForUser) return;
 

@@ -225,14 +225,13 @@ export class SupportAssistantService {
 
   /** Loads a member who writes to the support. They may belong to a club that isn't in the address book. */
   private async loadMember(userAccountId: number): Promise<Contact | undefined> {
-    const noFetch = true;
-    const storedContact = this.addressBook.getContactSync(userAccountId, noFetch);
+    const storedContact = this.addressBook.getLoadedContact(userAccountId);
     if (storedContact) return storedContact;
 
     const forceRequest = true;
     await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
     await wait(CONTACT_UPDATE_MS);
-    return this.addressBook.getContactSync(userAccountId, noFetch);
+    return this.addressBook.getLoadedContact(userAccountId);
   }
 
   goBot(message: ConversationMessage): Promise<void> {

@@ -543,8 +543,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
 
   /** Guardians can't be removed while their child is in the chat. */
   private canBeRemoved({ userAccountId }: ConversationUser): boolean {
-    const noFetch = true;
-    const contact = this.addressBook.getContactSync(userAccountId, noFetch);
+    const contact = this.addressBook.getLoadedContact(userAccountId);
     if (!contact) return false;
 
     const childIds = dependantIdsOf(contact, this.conversation()?.addressBookId ?? 0);

@@ -659,8 +659,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
   private getsOnlyInvitations(userAccountId: number): boolean {
-    const noFetch = true;
-    const findContact = (id: number) => this.addressBook.getContactSync(id, noFetch);
+    const findContact = (id: number) => this.addressBook.getLoadedContact(id);
     const isOnlyInvited = (contact?: Contact) => !!contact?.address.contactAccount;
     const member = findContact(userAccountId);
     if (!member || !isOnlyInvited(member)) return false;

@@ -299,7 +299,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     { member: { userAccountId }, panels, memNum }: MemberToMark,
     isClearing: boolean,
   ): Promise<boolean> {
-    const [member] = await this.addressBook.getMissingContact(userAccountId, true);
+    const member = await this.addressBook.reloadContact(userAccountId);
     if (!member) return false;
 
     const brivelSettings = { ...member.brivelSettings, ...this.createMarks(memNum, isClearing) };

@@ -47,7 +47,7 @@ export class AddContactService {
     const { addressLabels } = this.account.getCurrentUser();
     const { canManageMembers } = this.rights();
     const labels = await firstValueFrom(
-      this.labels.getTeamsIManage(addressLabels, false, undefined, canManageMembers),
+      this.labels.getLabelsIManage(addressLabels, { onlyTeams: true, wholeTree: canManageMembers }),
     );
     return labels.filter(({ displayTeam }) => displayTeam);
   }

@@ -175,7 +175,7 @@ export class AddressBookService extends AddressBook {
     const answer = await toastOnError(this.toasts, this.socket.request('deleteContact', fields));
     if (!answer) return false;
 
-    const member = this.getContactSync(targetUserAccountId, true) ?? answer.deletedContact;
+    const member = this.getLoadedContact(targetUserAccountId) ?? answer.deletedContact;
     const now = Date.now();
     // Some lists read the date from `address`, so it has to be set there as well.
     const deletedMember = { ...member, deleted: now, address: { ...member.address, deleted: now } };
@@ -193,7 +193,7 @@ export class AddressBookService extends AddressBook {
       if (isSignedInPerson) {
         await this.showOwnSavedProfile(saved.lastEdited);
       } else if (saved.targetUserAccountId) {
-        await this.getMissingContact(saved.targetUserAccountId, true);
+        await this.reloadContact(saved.targetUserAccountId);
       } else {
         this.switchToAccount(saved.userAccountId, saved.userHash ?? '');
         return 'switchUser';
@@ -214,10 +214,8 @@ export class AddressBookService extends AddressBook {
   private async showOwnSavedProfile(lastEdited: number | undefined): Promise<void> {
     const user = this.account.getCurrentUser();
     const editedUser = lastEdited ? { ...user, lastEdited } : user;
-    const hasNewPortrait = false;
-    const hasCheckedProfile = true;
-    this.account.updateContactIsMe(editedUser, hasNewPortrait, hasCheckedProfile);
-    await this.getMissingContact(user.userAccountId, true);
+    this.account.updateCheckedProfile(editedUser);
+    await this.reloadContact(user.userAccountId);
     void this.toasts.presentToast('contacts.updateSaved');
   }
 

@@ -297,6 +297,11 @@ export abstract class AddressBook {
     return undefined;
   }
 
+  /** Returns a member if the app has loaded them. Only the signed-in person's own record is requested if it is missing. */
+  getLoadedContact(userAccountId: number): Contact | undefined {
+    return this.getContactSync(userAccountId, true);
+  }
+
   /** Requests a missing member. Several missing members share one request. */
   private queueMissingMember(userAccountId: number): void {
     const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
@@ -337,6 +342,12 @@ export abstract class AddressBook {
     const knownContact = forceReload ? undefined : this.findKnownContact(userAccountId);
     if (knownContact) return [knownContact];
     return this.loadContacts([userAccountId], forceReload);
+  }
+
+  /** Loads a member from the server, even if the app already has them. Returns undefined if this fails. */
+  async reloadContact(userAccountId: number): Promise<Contact | undefined> {
+    const [contact] = await this.getMissingContact(userAccountId, true);
+    return contact;
   }
 
   /**

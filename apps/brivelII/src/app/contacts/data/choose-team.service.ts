@@ -122,7 +122,7 @@ export class ChooseTeamService {
     const canInviteAllTeams = eventType === 'Social' || canManageAllEvents(user);
     const getsAllTeams = this.rights().clubAdmin || (purpose === 'event' && canInviteAllTeams);
     const managedTeams = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, getsAllTeams),
+      this.labels.getLabelsIManage(addressLabels, { wholeTree: getsAllTeams }),
     );
     const managedIds = new Set(managedTeams.map(({ contactLabelId }) => contactLabelId));
     const otherChosenIds = contactLabelIds.filter((id) => !managedIds.has(id));
@@ -134,7 +134,7 @@ export class ChooseTeamService {
     const ownIds = ownAddressLabels.map(({ contactLabelId }) => contactLabelId);
     const selectableIds = new Set([...otherChosenIds, ...managedIds, ...ownIds]);
     const allLabels = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, true),
+      this.labels.getLabelsIManage(addressLabels, { wholeTree: true }),
     );
     return allLabels.filter((label) => {
       const isRegistrationGroup = label.displayRegistration && !label.displayTeam;

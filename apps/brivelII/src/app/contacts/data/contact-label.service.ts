@@ -118,6 +118,18 @@ export class ContactLabelService extends ContactLabels {
     );
   }
 
+  /**
+   * Emits the teams, sections and groups that a member manages. With `wholeTree`, it emits those of the whole club, which
+   * is for its officers. `labels` are the ones to search, such as those of an earlier season.
+   */
+  getLabelsIManage(
+    addressLabels: AddressLabel[] | undefined,
+    options: { onlyTeams?: boolean; wholeTree?: boolean; labels?: ContactLabel[] } = {},
+  ): Observable<ContactLabel[]> {
+    const { onlyTeams, wholeTree, labels } = options;
+    return this.getTeamsIManage(addressLabels, !onlyTeams, undefined, wholeTree, labels);
+  }
+
   /** Returns the managed labels and all labels below them. */
   private selectManagedLabels(
     tree: ContactLabel[],
@@ -234,7 +246,7 @@ export class ContactLabelService extends ContactLabels {
   private watchManagedSectionIds(member: Contact | CurrentUser): Observable<number[] | undefined> {
     if (member.voucherAdministrator) return of(undefined);
 
-    return this.getTeamsIManage(member.addressLabels, true).pipe(
+    return this.getLabelsIManage(member.addressLabels).pipe(
       map((labels) => {
         const sections = labels.filter((label) => isInCurrentSeason(label) && label.displayAddressBook);
         return sections.map(({ contactLabelId }) => contactLabelId);
@@ -267,7 +279,7 @@ export class ContactLabelService extends ContactLabels {
 
     // Former members may want to return. The address book may still show them as deleted.
     const returningMembers = answer.waitingUsers.filter(({ userAccountId }) => {
-      const member = this.addressBook.getContactSync(userAccountId, true);
+      const member = this.addressBook.getLoadedContact(userAccountId);
       return member && isDeletedMember(member);
     });
     if (returningMembers.length) {

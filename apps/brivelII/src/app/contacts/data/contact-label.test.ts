@@ -71,7 +71,7 @@ it('knows what a member manages, directly or through a section', async () => {
   const above = place ? [{ ...place, contactLabelId: juniors.contactLabelId, clubRole: role }] : [];
   const managed = ['Under 12 Otters', 'Under 14 Herons', 'Under 10 Sprats'];
   expect(await names(labels.getTeamsIManage(above))).toEqual(managed);
-  expect(await names(labels.getTeamsIManage(above, true))).toEqual(['Juniors', ...managed]);
+  expect(await names(labels.getLabelsIManage(above))).toEqual(['Juniors', ...managed]);
 
   const herons = labelNamed('Under 14 Herons').contactLabelId;
   const manages = (places: typeof above | undefined, strict: boolean) =>

@@ -86,7 +86,6 @@ export class PortraitService {
       lastEdited: Date.now(),
     };
     delete updatedUser.localPortraitSource;
-    const hasNewPortrait = true;
-    this.account.updateContactIsMe(updatedUser, hasNewPortrait);
+    this.account.updateWithNewPortrait(updatedUser);
   }
 }

@@ -130,7 +130,7 @@ export class EmailPreferencesComponent extends ModalScreen<boolean> implements O
   ): Promise<void> {
     const isSaved = await saving;
     if (isSaved) {
-      await this.addressBook.getMissingContact(userAccountId, true);
+      await this.addressBook.reloadContact(userAccountId);
     } else {
       await this.toasts.presentToast(this.language.text('emailPreferences.failed'));
     }

@@ -75,8 +75,7 @@ export class MemberCardComponent {
     const contact = this.contact();
     if (!this.allContacts()) return contact;
 
-    const noFetch = true;
-    return this.addressBook.getContactSync(contact.userAccountId, noFetch) ?? contact;
+    return this.addressBook.getLoadedContact(contact.userAccountId) ?? contact;
   });
   protected readonly age = computed(() => this.contactUtils.calculatedAge(this.member().dob));
   protected readonly waitingData = computed(() => this.member().address.waitingData);

@@ -205,8 +205,7 @@ export class MemberDetailsComponent {
     const { notes = '' } = address;
     this.openNotesEditor(address, notes);
     // Another administrator may have changed the notes since this page was opened.
-    const forceReload = true;
-    const [latestContact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
+    const latestContact = await this.addressBook.reloadContact(userAccountId);
     const isStillUnedited = this.editingNotes() && this.notes() === notes;
     if (latestContact && isStillUnedited) {
       this.openNotesEditor(latestContact.address, latestContact.address.notes ?? '');

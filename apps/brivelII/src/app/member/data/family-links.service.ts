@@ -35,8 +35,7 @@ export class FamilyLinksService {
 
   /** Loads the guardian and the dependant again, because the link is stored with each of them. */
   private async reloadMembers(...userAccountIds: number[]): Promise<void> {
-    const forceReload = true;
-    const requests = userAccountIds.map((id) => this.addressBook.getMissingContact(id, forceReload));
+    const requests = userAccountIds.map((id) => this.addressBook.reloadContact(id));
     await Promise.all(requests);
   }
 }

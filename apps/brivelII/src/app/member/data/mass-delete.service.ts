@@ -148,13 +148,13 @@ export class MassDeleteService {
     deletedIds: ReadonlySet<number>,
   ): Promise<'onlyGuardian' | 'unknown' | undefined> {
     const { addressBookId } = this.addressBook.currentClub;
-    const member = await this.reloadContact(userAccountId);
+    const member = await this.addressBook.reloadContact(userAccountId);
     if (!member) return 'unknown';
 
     for (const childId of dependantIdsOf(member, addressBookId)) {
       if (deletedIds.has(childId)) continue;
 
-      const child = await this.reloadContact(childId);
+      const child = await this.addressBook.reloadContact(childId);
       if (!child) return 'unknown';
       if (isDeletedMember(child)) continue;
 
@@ -167,16 +167,9 @@ export class MassDeleteService {
     return undefined;
   }
 
-  /** Loads a member from the server, even if the app already has them. */
-  private async reloadContact(userAccountId: number): Promise<Contact | undefined> {
-    const forceReload = true;
-    const [contact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
-    return contact;
-  }
-
   private async isAnyStillInClub(userAccountIds: readonly number[]): Promise<boolean> {
     for (const userAccountId of userAccountIds) {
-      const contact = await this.reloadContact(userAccountId);
+      const contact = await this.addressBook.reloadContact(userAccountId);
       if (contact && !isDeletedMember(contact)) return true;
     }
     return false;

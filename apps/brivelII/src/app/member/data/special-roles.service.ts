@@ -120,7 +120,7 @@ export class SpecialRolesService {
 
   /** Asks for a confirmation. If the member manages teams, the question names them. */
   private async confirmRoleRemoval(member: Contact): Promise<boolean> {
-    const managedTeams = await firstValueFrom(this.labels.getTeamsIManage(member.addressLabels, true));
+    const managedTeams = await firstValueFrom(this.labels.getLabelsIManage(member.addressLabels));
     const teams = [...new Set(managedTeams.map((team) => team.name))].join(', ');
     const name = fullName(member);
     const key = `clubTools.roles.${teams ? 'clearManager' : 'clearQuestion'}`;

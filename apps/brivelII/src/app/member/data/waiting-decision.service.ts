@@ -135,8 +135,7 @@ export class WaitingDecisionService {
     const childIds = dependantIdsOf(guardian, guardian.addressBookId);
     const otherChildIds = childIds.filter((id) => id !== applicant.userAccountId);
     return otherChildIds.some((id) => {
-      const withoutRequest = true;
-      const child = this.addressBook.getContactSync(id, withoutRequest);
+      const child = this.addressBook.getLoadedContact(id);
       return !!child && !isDeletedMember(child) && !child.address.waitingData?.declinedById;
     });
   }

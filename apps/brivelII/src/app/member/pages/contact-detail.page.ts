@@ -414,8 +414,7 @@ export class ContactDetailPage extends ModalScreen<void> {
 
   /** Finds a member on the device or on the server. Returns false if the request fails. */
   private async findMember(userAccountId: number): Promise<Contact | undefined | false> {
-    const noFetch = true;
-    const storedContact = this.addressBook.getContactSync(userAccountId, noFetch);
+    const storedContact = this.addressBook.getLoadedContact(userAccountId);
     if (storedContact) return storedContact;
 
     try {
@@ -522,8 +521,7 @@ export class ContactDetailPage extends ModalScreen<void> {
       { backdropDismiss: false },
     );
     if (hasChanged) {
-      const forceReload = true;
-      await this.addressBook.getMissingContact(contact.userAccountId, forceReload);
+      await this.addressBook.reloadContact(contact.userAccountId);
     }
   }
 
@@ -580,8 +578,7 @@ export class ContactDetailPage extends ModalScreen<void> {
     } else if (this.inModal || this.view.adminSource() === 'allocate') {
       await this.modals.open(contactDetail, { contactId });
       // The relative's page may have changed this member, too.
-      const forceReload = true;
-      void this.addressBook.getMissingContact(this.view.contactId(), forceReload);
+      void this.addressBook.reloadContact(this.view.contactId());
     } else {
       const [, listUrl = '/app/contacts'] =
         /^(.*\/contacts(?:\/[^/]+)?)\/open(?:-md)?\//.exec(this.router.url) ?? [];

@@ -102,8 +102,7 @@ export class EditContactComponent extends FormScreen<void> {
   protected readonly loadedContact = resource({
     params: this.contactId,
     loader: async ({ params: userAccountId }) => {
-      const forceReload = true;
-      const [contact] = await this.addressBook.getMissingContact(userAccountId, forceReload);
+      const contact = await this.addressBook.reloadContact(userAccountId);
       if (contact) {
         this.fillForm(contact);
       }
@@ -116,8 +115,7 @@ export class EditContactComponent extends FormScreen<void> {
     const loadedContact = this.loadedContact.hasValue() ? this.loadedContact.value() : undefined;
     if (!loadedContact || !this.allContacts()) return loadedContact;
 
-    const noFetch = true;
-    return this.addressBook.getContactSync(loadedContact.userAccountId, noFetch) ?? loadedContact;
+    return this.addressBook.getLoadedContact(loadedContact.userAccountId) ?? loadedContact;
   });
 
   protected readonly theForm = new FormGroup({
@@ -225,7 +223,7 @@ export class EditContactComponent extends FormScreen<void> {
 
   private setValidators(contact: Contact): void {
     const guardianIds = guardianIdsOf(contact, contact.addressBookId);
-    const guardians = guardianIds.flatMap((id) => this.addressBook.getContactSync(id, true) ?? []);
+    const guardians = guardianIds.flatMap((id) => this.addressBook.getLoadedContact(id) ?? []);
     const { email, phone, lastName } = this.theForm.controls;
     email.setValidators(this.emailValidatorsFor(contact, guardians));
     phone.setValidators(this.phoneValidatorsFor(contact, guardians));

@@ -54,8 +54,7 @@ export class SampleMemberService {
 
   private async deleteChildrenWithoutOtherGuardian(member: Contact): Promise<boolean> {
     for (const childId of dependantIdsOf(member, member.addressBookId)) {
-      const forceReload = true;
-      const [child] = await this.addressBook.getMissingContact(childId, forceReload);
+      const child = await this.addressBook.reloadContact(childId);
       if (!child || isDeletedMember(child)) continue;
 
       const isOnlyGuardian = guardianIdsOf(child, child.addressBookId).length === 1;

@@ -343,8 +343,7 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async reloadMember(userAccountId: number): Promise<void> {
-    const forceReload = true;
-    await this.addressBook.getMissingContact(userAccountId, forceReload);
+    await this.addressBook.reloadContact(userAccountId);
     await this.updateMembers();
   }
 

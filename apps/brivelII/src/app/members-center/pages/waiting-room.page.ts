@@ -393,11 +393,7 @@ export class WaitingRoomPage implements OnDestroy {
     for (const { userAccountId } of this.waitingPeople() ?? []) {
       if (this.decisionsById().has(userAccountId)) continue;
 
-      let person = latestById.get(userAccountId);
-      if (!person) {
-        const forceReload = true;
-        [person] = await this.addressBook.getMissingContact(userAccountId, forceReload);
-      }
+      const person = latestById.get(userAccountId) ?? (await this.addressBook.reloadContact(userAccountId));
       const isDecided = !!person && (!isWaiting(person) || !!person.address.waitingData?.declinedById);
       if (person && isDecided) {
         this.applyDecisionAbout(person);

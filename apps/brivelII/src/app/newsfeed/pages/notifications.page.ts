@@ -211,8 +211,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   /** Managers of a team are invited to reduce its notifications, and members those of the app. */
   private findNotice(user: CurrentUser): Observable<Notice | undefined> {
-    const allKinds = true;
-    return this.labels.getTeamsIManage(user.addressLabels, allKinds).pipe(
+    return this.labels.getLabelsIManage(user.addressLabels).pipe(
       first((managedTeams) => managedTeams !== undefined),
       switchMap((managedTeams) => {
         if (managedTeams.length) return this.noticeUnlessDismissed('reduceTeam');

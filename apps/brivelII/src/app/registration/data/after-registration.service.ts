@@ -285,7 +285,7 @@ export class AfterRegistrationService {
       await this.account.getFreshUserDetails();
     } else {
       if (signedInId) {
-        await this.account.logout(true, false);
+        await this.account.logoutSilently();
       }
       await this.logIn(newAccount, club, staysSignedIn);
     }
@@ -306,7 +306,7 @@ export class AfterRegistrationService {
     const details = { userAccountId, userHash, lastClubCode, noPushTokens: false };
     const isSignedIn = this.account.currentUser.pipe(filter((user) => user.userAccountId === userAccountId));
     const logIn = async () => {
-      await this.account.login(details, staysSignedIn, false);
+      await this.account.loginOnThisPage(details, { rememberMe: staysSignedIn });
       await firstValueFrom(race(isSignedIn, timer(SIGN_IN_TIMEOUT_MS)));
       this.account.storeLoginInTab();
     };

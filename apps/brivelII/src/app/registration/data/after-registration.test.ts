@@ -56,13 +56,13 @@ it.each([
 ])(
   'signs in the parent whose email address was stored for the child, unless they have to wait: %s, %s',
   async (waitingRoom, waiting, ids) => {
-    const login = vi.fn();
+    const loginOnThisPage = vi.fn();
     const child = { userAccountId: 2, email: 'dan@mail.example' };
     const account = {
       getCurrentUser: () => child,
       currentUser: of({ userAccountId: 3 }),
-      login,
-      logout: vi.fn(),
+      loginOnThisPage,
+      logoutSilently: vi.fn(),
       storeLoginInTab: vi.fn(),
     };
     TestBed.configureTestingModule({
@@ -93,7 +93,7 @@ it.each([
       reply satisfies RegistrationSaveResult,
       club,
     );
-    expect(login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
+    expect(loginOnThisPage.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
   },
 );
 
@@ -145,7 +145,7 @@ it('keeps members signed in when they add a child in another club', async () => 
   const account = {
     waitingIsLive: true,
     getCurrentUser: () => ({ userAccountId: 1, mobiles: [] }),
-    logout: vi.fn(),
+    logoutSilently: vi.fn(),
     getFreshUserDetails: vi.fn(),
     setCurrentClubByCode: async () => true,
   };
@@ -178,7 +178,7 @@ it('keeps members signed in when they add a child in another club', async () => 
   );
   expect(askedAnew).toHaveBeenCalledWith([1, 2]);
   expect([been, register.showChangeClub]).toEqual([['/club/waiting'], true]);
-  expect(account.logout).not.toHaveBeenCalled();
+  expect(account.logoutSilently).not.toHaveBeenCalled();
 });
 
 it.each([
@@ -190,8 +190,8 @@ it.each([
     waitingIsLive: true,
     getCurrentUser: () => ({ userAccountId: 1 }),
     currentUser: of({ userAccountId: 2 }),
-    login: vi.fn(),
-    logout: vi.fn(),
+    loginOnThisPage: vi.fn(),
+    logoutSilently: vi.fn(),
     storeLoginInTab: vi.fn(),
     setCurrentClubByCode: async () => true,
   };
@@ -215,6 +215,6 @@ it.each([
     club,
   );
   expect(been).toEqual([page]);
-  expect(account.logout).toHaveBeenCalledTimes(ids.length);
-  expect(account.login.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
+  expect(account.logoutSilently).toHaveBeenCalledTimes(ids.length);
+  expect(account.loginOnThisPage.mock.calls.map(([details]) => details.userAccountId)).toEqual(ids);
 });

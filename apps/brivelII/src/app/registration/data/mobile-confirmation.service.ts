@@ -34,9 +34,7 @@ export class MobileConfirmationService {
    * page explains what to do.
    */
   async confirmMobileAndContinue(phoneNumber: string, clubCode: string): Promise<void> {
-    const deletesData = true;
-    const showsToast = false;
-    await this.account.logout(deletesData, showsToast);
+    await this.account.logoutSilently();
     const sentCode = await this.sendCode(phoneNumber);
     if (!sentCode) {
       void this.toasts.presentToast('validate.problemSending');
@@ -81,9 +79,7 @@ export class MobileConfirmationService {
     if (!clubCode) return;
 
     const loginDetails = { ...proof, lastClubCode: clubCode, noPushTokens: false };
-    const staysSignedIn = true;
-    const opensNextPage = false;
-    await this.account.login(loginDetails, staysSignedIn, opensNextPage);
+    await this.account.loginOnThisPage(loginDetails, { rememberMe: true });
     await wait(1000);
     await this.navigation.navigateRoot('/app/dashboard');
   }

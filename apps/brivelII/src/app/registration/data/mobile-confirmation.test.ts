@@ -22,8 +22,12 @@ const note =
 
 function start(answer: string | Error, proof?: object) {
   vi.useFakeTimers();
-  const login = vi.fn();
-  const account = { logout: note('logout'), login, justRegistered: {}, getCurrentUser: () => ({}) };
+  const account = {
+    logoutSilently: note('logout'),
+    loginOnThisPage: vi.fn(),
+    justRegistered: {},
+    getCurrentUser: () => ({}),
+  };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),
@@ -60,12 +64,11 @@ it('signs people in with a new code, or with one that was sent earlier', async (
     await vi.advanceTimersByTimeAsync(1000);
   }
   const asked = 'alert validate.SMSalreadySent';
-  const once = ['logout true', asked, 'go /app/dashboard'];
-  expect(seen).toEqual(['logout true', 'token RegisterMobile', asked, 'go /app/dashboard', ...once]);
-  expect(account.login.mock.calls[0]).toMatchObject([
+  const once = ['logout', asked, 'go /app/dashboard'];
+  expect(seen).toEqual(['logout', 'token RegisterMobile', asked, 'go /app/dashboard', ...once]);
+  expect(account.loginOnThisPage.mock.calls[0]).toMatchObject([
     { userAccountId: 7, lastClubCode: 'saltmarsh' },
-    true,
-    false,
+    { rememberMe: true },
   ]);
   expect(account.justRegistered).toBeUndefined();
 });
@@ -79,5 +82,5 @@ it.each([
   void service.confirmMobileAndContinue('+447700900123', 'salt/marsh');
   await vi.advanceTimersByTimeAsync(300);
   expect(seen.slice(2)).toEqual([...told, 'go /club/register/salt%2Fmarsh/complete']);
-  expect(account.login).not.toHaveBeenCalled();
+  expect(account.loginOnThisPage).not.toHaveBeenCalled();
 });

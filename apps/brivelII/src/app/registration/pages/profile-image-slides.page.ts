@@ -92,7 +92,7 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
     const portrait = { portraitSource: image.data, hasProfileImage: true, localPortraitSource: undefined };
     const user = this.account.getCurrentUser();
     if (userAccountId === user.userAccountId) {
-      this.account.updateContactIsMe({ ...user, ...portrait }, true);
+      this.account.updateWithNewPortrait({ ...user, ...portrait });
     }
     this.people.update((people) =>
       people.map((other) => (other.userAccountId === userAccountId ? { ...other, ...portrait } : other)),

@@ -84,7 +84,7 @@ export class RegistrationLinkPage implements ViewDidEnter {
         this.account.loggedInUsingAssume = true;
       }
       const details = { userAccountId, userHash, lastClubCode: club, noPushTokens: true };
-      await this.account.login(details, false, false);
+      await this.account.loginOnThisPage(details, { rememberMe: false });
     }
     // The timer emits 0, so the result is a user only if the sign-in was fast enough.
     const userOrZero = await firstValueFrom(race(signedInUser, timer(SIGN_IN_TIMEOUT_MS)));

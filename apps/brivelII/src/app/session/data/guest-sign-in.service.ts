@@ -61,9 +61,7 @@ export class GuestSignInService {
   }
 
   private signInWithoutStoring(details: LoginDetails, signInMethod: SignInMethod): Promise<void> {
-    const rememberMe = false;
-    const opensNextPage = false;
-    return this.account.login(details, rememberMe, opensNextPage, signInMethod);
+    return this.account.loginOnThisPage(details, { rememberMe: false, signInMethod });
   }
 
   private async isSomebodySignedIn(): Promise<boolean> {

@@ -342,6 +342,14 @@ export class UserAccountService {
     }
   }
 
+  /** Signs a person in, and leaves the current page open. */
+  loginOnThisPage(
+    details: LoginDetails,
+    options: { rememberMe: boolean; signInMethod?: SignInMethod },
+  ): Promise<void> {
+    return this.login(details, options.rememberMe, false, options.signInMethod);
+  }
+
   private startSession(details: LoginDetails, rememberMe: boolean, signInMethod: SignInMethod): void {
     if (this.user.value.userAccountId) {
       this.resetSession();
@@ -539,6 +547,16 @@ export class UserAccountService {
     this.socket.setCurrentClubCode('');
   }
 
+  /** Signs the person out without a message, and deletes the login details and all data except one folder. */
+  logoutSilently(folderToKeep?: string): Promise<void> {
+    return this.logout(true, false, folderToKeep);
+  }
+
+  /** Signs the person out without a message. Their login details and unsent data stay on the device. */
+  logoutAndKeepLogin(): Promise<void> {
+    return this.logout(false, false);
+  }
+
   /** Signs the person in with their other account, which has replaced the current one in the club. */
   async switchTo(details: LoginDetails): Promise<void> {
     const { rememberMe } = this;
@@ -546,9 +564,7 @@ export class UserAccountService {
     // person stays in the club with their new account.
     this.isSwitchingAccount = true;
     await wait(ACCOUNT_SWITCH_DELAY_MS);
-    const clearStored = true;
-    const showToast = false;
-    await this.logout(clearStored, showToast);
+    await this.logoutSilently();
     this.isSwitchingAccount = false;
     await this.login(details, rememberMe);
   }
@@ -579,12 +595,9 @@ export class UserAccountService {
     const unansweredRequests = this.persistedRequests.requests.value;
     const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
     this.rememberWhenClubsWereUsed();
-    const clearStored = false;
-    const showToast = false;
-    await this.logout(clearStored, showToast);
+    await this.logoutAndKeepLogin();
     const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
-    const opensNextPage = false;
-    const login = this.login(details, this.rememberMe, opensNextPage);
+    const login = this.loginOnThisPage(details, { rememberMe: this.rememberMe });
     // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
     // later it reads the chats.
     restoreMessages(this.store, unsentTexts);
@@ -644,6 +657,16 @@ export class UserAccountService {
 
     const user = mergeUserRecord(currentUser, contact, portraitChanged);
     this.publishUser({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
+  }
+
+  /** Updates the signed-in person after they got a new portrait, so that the old one isn't shown any more. */
+  updateWithNewPortrait(user: Omit<CurrentUser, 'userHash'>): void {
+    this.updateContactIsMe(user, true);
+  }
+
+  /** Updates the signed-in person after they have checked their profile, so that home doesn't ask for this again. */
+  updateCheckedProfile(user: Omit<CurrentUser, 'userHash'>): void {
+    this.updateContactIsMe(user, false, true);
   }
 
   /** Finds the signed-in person among the members that were loaded from the device, and updates their record. */
@@ -1016,9 +1039,7 @@ export class UserAccountService {
   }
 
   private async signOutAndOpenWelcomePage(folderToKeep?: string): Promise<void> {
-    const clearStored = true;
-    const showToast = false;
-    await this.logout(clearStored, showToast, folderToKeep);
+    await this.logoutSilently(folderToKeep);
     // The check-in for visitors works without a sign-in, so it stays open.
     if (location.pathname.startsWith('/kestro')) return;
 

@@ -51,9 +51,7 @@ export class LogMeInPage implements ViewDidEnter {
     this.account.adminLogin = true;
     this.account.loggedInUsingAssume = true;
     const details = { userAccountId, userHash, lastClubCode, noPushTokens: true };
-    const rememberMe = false;
-    const opensNextPage = false;
-    await this.account.login(details, rememberMe, opensNextPage);
+    await this.account.loginOnThisPage(details, { rememberMe: false });
     const isLoadedMember = (user: CurrentUser) =>
       Number(user.userAccountId) === userAccountId && !!user.firstName;
     const { firstName } = await firstValueFrom(this.account.currentUser.pipe(filter(isLoadedMember)));

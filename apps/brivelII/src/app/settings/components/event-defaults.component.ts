@@ -86,10 +86,9 @@ export class EventDefaultsComponent {
     if (isAlreadyOffered) return;
 
     const { addressLabels } = this.account.getCurrentUser();
-    const includesGroups = true;
     const [events, managedTeams] = await Promise.all([
       firstDefinedValue(this.events.viewEvents),
-      firstDefinedValue(this.labels.getTeamsIManage(addressLabels, includesGroups)),
+      firstDefinedValue(this.labels.getLabelsIManage(addressLabels)),
     ]);
     const managedLabelIds = managedTeams.map(({ contactLabelId }) => contactLabelId);
     this.changeEventsToUpdate(kind, () => findEventsToUpdate(kind, events, managedLabelIds));

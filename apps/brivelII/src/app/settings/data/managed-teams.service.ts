@@ -29,8 +29,7 @@ export class ManagedTeamsService {
 
   /** Returns the teams that somebody with these roles manages. */
   private teamsManagedWith(addressLabels: AddressLabel[] | undefined): Observable<ManagedTeam[]> {
-    const includesGroups = true;
-    const contactLabels = this.labels.getTeamsIManage(addressLabels, includesGroups);
+    const contactLabels = this.labels.getLabelsIManage(addressLabels);
     // The teams should appear before the chats are loaded.
     const conversations = this.chats.getViewConversations().pipe(startWith(undefined));
     return combineLatest([contactLabels, conversations]).pipe(

@@ -255,8 +255,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   /** Loads the signed-in person's record in the club's address book again. */
   private async reloadOwnContact(): Promise<Contact | undefined> {
-    const forceReload = true;
-    const [contact] = await this.addressBook.getMissingContact(this.user().userAccountId, forceReload);
+    const contact = await this.addressBook.reloadContact(this.user().userAccountId);
     return contact;
   }
 

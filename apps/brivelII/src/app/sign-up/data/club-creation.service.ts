@@ -646,8 +646,7 @@ export class ClubCreation {
     staysSignedIn: boolean,
   ): Promise<void> {
     const loginDetails = { userAccountId, userHash, lastClubCode, noPushTokens: false };
-    const opensNextPage = false;
-    await this.account.login(loginDetails, staysSignedIn, opensNextPage);
+    await this.account.loginOnThisPage(loginDetails, { rememberMe: staysSignedIn });
   }
 
   /** Asks for the code that was sent to the founder's phone, and signs them in. */

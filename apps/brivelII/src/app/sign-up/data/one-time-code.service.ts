@@ -130,9 +130,7 @@ export class OneTimeCodeService {
       this.acceptedCode = '';
       throw new RequestError(this.language.text('signUp.code.stays'));
     }
-    const deletesData = true;
-    const showsToast = false;
-    await this.account.logout(deletesData, showsToast);
+    await this.account.logoutSilently();
   }
 
   private storeSentCode(code: SentCode | undefined): void {

@@ -165,10 +165,8 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 
   private async savePhoto(userAccountId: number, photo: string): Promise<void> {
     const photoFields = { portraitSource: photo, hasProfileImage: true, localPortraitSource: undefined };
-    const isPhotoChanged = true;
-    this.account.updateContactIsMe({ ...this.account.getCurrentUser(), ...photoFields }, isPhotoChanged);
-    const onlyIfLoaded = true;
-    const contact = this.addressBook.getContactSync(userAccountId, onlyIfLoaded);
+    this.account.updateWithNewPortrait({ ...this.account.getCurrentUser(), ...photoFields });
+    const contact = this.addressBook.getLoadedContact(userAccountId);
     if (contact) {
       await this.addressBook.profilePictureUpdate({ ...contact, ...photoFields });
     }

@@ -68,7 +68,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
   private readonly uuid = crypto.randomUUID();
 
   ngOnInit(): void {
-    void this.account.logout(true, false);
+    void this.account.logoutSilently();
   }
 
   ngOnDestroy(): void {
@@ -81,9 +81,7 @@ export class PushToClubPage implements OnInit, OnDestroy {
 
   /** Creates the club. A password is only needed if the person already has an account with one. */
   protected async pushToClub(password?: string): Promise<void> {
-    const deletesData = false;
-    const showsToast = false;
-    await this.account.logout(deletesData, showsToast);
+    await this.account.logoutAndKeepLogin();
     const isModalShown = !!password;
     this.startWaiting(isModalShown);
     this.analytics.trackPageView('/create/doPushCreate');

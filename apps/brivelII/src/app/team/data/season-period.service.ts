@@ -137,9 +137,8 @@ export class SeasonPeriodService {
     const { addressLabels } = this.account.getCurrentUser();
     const { clubAdmin } = this.rights();
     const labelsOfSeason = this.labels.getSeasonContactLabelsById(clubSeasonId);
-    const allKinds = true;
     const managedLabels = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, allKinds, undefined, clubAdmin, labelsOfSeason),
+      this.labels.getLabelsIManage(addressLabels, { wholeTree: clubAdmin, labels: labelsOfSeason }),
     );
     const liveLabels = managedLabels.filter(isLive);
     const teams = liveLabels.filter(({ displayTeam }) => displayTeam);

@@ -58,7 +58,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
   });
   protected readonly contact = computed(() => {
     const id = this.player()?.baseUserAccountId;
-    return id && this.members() ? this.addressBook.getContactSync(id, true) : undefined;
+    return id && this.members() ? this.addressBook.getLoadedContact(id) : undefined;
   });
   protected readonly durations = computed(() =>
     this.data().durationStandard ? { ...durations, ...this.data() } : durations,

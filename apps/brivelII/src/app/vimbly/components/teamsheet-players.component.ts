@@ -188,9 +188,8 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
   private createRow(person: VimblyTeamsheetPerson, list: ListName, index: number) {
     const { userAccountId = 0 } = person;
     const areMembersLoaded = !!this.members();
-    const noFetch = true;
     const member =
-      areMembersLoaded && userAccountId ? this.addressBook.getContactSync(userAccountId, noFetch) : undefined;
+      areMembersLoaded && userAccountId ? this.addressBook.getLoadedContact(userAccountId) : undefined;
     // People who were added only to this post aren't members of the club.
     const contact = member ?? person.contact;
     const portrait = contact ?? { ...person, userAccountId };
@@ -263,9 +262,8 @@ export class TeamsheetPlayersComponent extends VimblySectionScreen<'Players'> {
 
   private async loadInvitedMembers(eventFixtureId: number) {
     const invitedUsers = await this.events.loadInvitedOrStored(eventFixtureId);
-    const noFetch = true;
     return invitedUsers.flatMap((user) => {
-      const contact = this.addressBook.getContactSync(user.userAccountId, noFetch);
+      const contact = this.addressBook.getLoadedContact(user.userAccountId);
       return contact ? { ...user, contact } : [];
     });
   }

@@ -286,8 +286,7 @@ export class RenderModificationsService {
 
     let member = contact;
     if (!member && userAccountId) {
-      const noFetch = true;
-      member = this.addressBook.getContactSync(userAccountId, noFetch);
+      member = this.addressBook.getLoadedContact(userAccountId);
     }
     const canShowPortrait = !!member?.hasProfileImage && !hasRefusedPhotos(member);
     if (!canShowPortrait || !member?.portraitSource) return undefined;

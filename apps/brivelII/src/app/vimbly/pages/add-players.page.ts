@@ -154,10 +154,9 @@ export class AddPlayersPage extends ModalScreen<AddedPlayers> implements OnInit 
   private async setUpTeamsList(): Promise<void> {
     const { addressLabels } = this.currentUser();
     const idOfTeamToFill = this.addingToTeam()?.contactLabelId;
-    const allKinds = true;
     const wholeTree = this.rights().clubAdmin;
     const managedLabels = await firstDefinedValue(
-      this.labelService.getTeamsIManage(addressLabels, allKinds, undefined, wholeTree),
+      this.labelService.getLabelsIManage(addressLabels, { wholeTree }),
     );
     const currentTeams = managedLabels.filter(
       (label) => label.displayTeam && isLive(label) && isInCurrentSeason(label),

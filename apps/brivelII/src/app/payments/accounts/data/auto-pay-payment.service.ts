@@ -178,15 +178,14 @@ export class AutoPayPaymentService {
    */
   async reloadPayments(club = this.clubs.getCurrentClub()): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
-    const forceReload = true;
-    await this.addressBook.getMissingContact(userAccountId, forceReload);
+    await this.addressBook.reloadContact(userAccountId);
     await this.checkPaymentMethod(club, this.autoPay.getAutoPayAccountKey(club));
     this.invoices.refreshInvoices();
   }
 
   private get currentMember() {
     const user = this.account.getCurrentUser();
-    return this.addressBook.getContactSync(user.userAccountId, true) ?? user;
+    return this.addressBook.getLoadedContact(user.userAccountId) ?? user;
   }
 
   /** Returns whether the user has a valid card. If not, it asks for a new one. */

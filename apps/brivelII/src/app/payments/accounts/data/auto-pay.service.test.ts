@@ -16,7 +16,7 @@ it("collects nothing from a payer who hasn't agreed, but still shows their state
   const club = TestBed.inject(ClubService).getCurrentClub();
   await service.checkClubAutoPay(club);
   const told = async () => {
-    const [member] = await TestBed.inject(AddressBookService).getMissingContact(noor, true);
+    const member = await TestBed.inject(AddressBookService).reloadContact(noor);
     return [service.checkUserAutoPayLimit(club, member), service.isPaidMonthly(member!)];
   };
   expect(await told()).toEqual([60, true]);

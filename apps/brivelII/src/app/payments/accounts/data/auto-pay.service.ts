@@ -195,7 +195,7 @@ export class AutoPayService extends AutoPayStatements {
    */
   checkUserAutoPayLimit(club: ClubRecord, member?: Contact, userAccountId?: number): number {
     this.storedContactUpdates();
-    const target = userAccountId ? this.addressBook.getContactSync(userAccountId, true) : member;
+    const target = userAccountId ? this.addressBook.getLoadedContact(userAccountId) : member;
     const account = autoPayAccount(this.getAutoPayAccountKey(club));
     return autoPayLimit(club, account, target, this.getPayer(target));
   }
@@ -213,7 +213,7 @@ export class AutoPayService extends AutoPayStatements {
     if (!payerId) return undefined;
 
     const paysThemselves = payerId === member.userAccountId;
-    return paysThemselves ? member : this.addressBook.getContactSync(payerId, true);
+    return paysThemselves ? member : this.addressBook.getLoadedContact(payerId);
   }
 
   /**

@@ -229,7 +229,7 @@ it('asks members to agree again if the club changes from cards to direct debits 
   const { addressId } = world.membership('tern', userAccountId)!;
   const clubData = { autoPay: { paymentMethod: 'GOCARDLESS' } };
   addresses.set(addressId, { ...addresses.get(addressId), autoPayerId: userAccountId, clubData });
-  await TestBed.inject(AddressBookService).getMissingContact(userAccountId, true);
+  await TestBed.inject(AddressBookService).reloadContact(userAccountId);
   const monthly = TestBed.inject(AutoPayPaymentService);
   const missing = async (account: string) => {
     await monthly.checkPaymentMethod(TestBed.inject(ClubService).getCurrentClub(), account);

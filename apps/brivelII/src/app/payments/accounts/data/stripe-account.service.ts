@@ -193,8 +193,7 @@ export class StripeAccountService {
     const needsPassword = typeof result === 'object';
     if (isSaved) {
       const updatedUser = { ...this.currentUser, email: email || this.currentUser.email };
-      const [portraitChanged, hasCheckedProfile] = [false, true];
-      this.account.updateContactIsMe(updatedUser, portraitChanged, hasCheckedProfile);
+      this.account.updateCheckedProfile(updatedUser);
     } else if (needsPassword) {
       void this.toasts.presentToast('passwordRequired.passwordRequired');
     }

@@ -202,9 +202,8 @@ export class StripeMkIIService {
     const joinedTeams = paidInvoices.flatMap(({ userTeams = [] }) => userTeams);
     const memberIds = new Set(joinedTeams.map(({ userAccountId }) => userAccountId));
     for (const memberId of memberIds) {
-      const forceReload = true;
-      const members = await this.addressBook.getMissingContact(memberId, forceReload);
-      if (members.length) {
+      const member = await this.addressBook.reloadContact(memberId);
+      if (member) {
         void this.toasts.presentToast('checkout.userUpdated');
       }
     }

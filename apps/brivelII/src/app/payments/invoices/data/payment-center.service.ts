@@ -235,14 +235,14 @@ export class PaymentCenterService {
     const { clubAdmin, isTreasurer } = this.rights();
     const seesAll = clubAdmin || isTreasurer;
     const labels = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, true, undefined, seesAll),
+      this.labels.getLabelsIManage(addressLabels, { wholeTree: seesAll }),
     );
     return labels.filter((label) => isLive(label) && isInCurrentSeason(label));
   }
 
   /** The sections of which the user is the treasurer. The club's treasurers get all of them. */
   async getClubSectionsAsTreasurer(): Promise<ContactLabel[]> {
-    const labels = await firstDefinedValue(this.labels.getTeamsIManage([], true, undefined, true));
+    const labels = await firstDefinedValue(this.labels.getLabelsIManage([], { wholeTree: true }));
     const sections = labels.filter(
       (label) => label.displayAddressBook && isLive(label) && isInCurrentSeason(label),
     );

@@ -109,7 +109,7 @@ export class QuickLinksService {
   private async getManagedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const labels = await firstDefinedValue(
-      this.labels.getTeamsIManage(addressLabels, false, undefined, seesAll),
+      this.labels.getLabelsIManage(addressLabels, { onlyTeams: true, wholeTree: seesAll }),
     );
     return labels.filter((label) => label.displayTeam && isInCurrentSeason(label));
   }

@@ -88,7 +88,6 @@ export class SettlementService {
 
   /** Finds a member in the address book, without requesting unknown members from the server. */
   private findKnownMember(userAccountId: number): Contact | undefined {
-    const noFetch = true;
-    return this.addressBook.getContactSync(userAccountId, noFetch);
+    return this.addressBook.getLoadedContact(userAccountId);
   }
 }

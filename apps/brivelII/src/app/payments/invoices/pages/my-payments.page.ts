@@ -366,8 +366,7 @@ export class MyPaymentsPage {
       return;
     }
     const nextPage = this.justPayments() ? '/not-logged-in' : `/club/register/${club}/complete`;
-    const [clearStored, showToast] = [true, false];
-    await this.account.logout(clearStored, showToast);
+    await this.account.logoutSilently();
     await this.navigation.navigateRoot(nextPage);
   }
 
