@@ -5,7 +5,7 @@ import type { ChatType, Conversation, ConversationMessage, PollQuestion } from '
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { ConversationInput } from './data/chat.service';
+import type { ConversationInput } from './data/chat-creation.service';
 import type { Gif } from './data/gif-search.service';
 import type { Recipient } from './data/recipients';
 import type { SharingItem } from './data/sharing-item';

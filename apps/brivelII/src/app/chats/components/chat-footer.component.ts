@@ -34,10 +34,12 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
+import { ChatDraftsService } from '../data/chat-drafts.service';
 import { ChatService } from '../data/chat.service';
 import { toAttachment } from '../data/club-document';
 import { escapeTypedText, splitDraft } from '../data/message-text';
 import { PollsService } from '../data/polls.service';
+import { TypingStatusService } from '../data/typing-status.service';
 import { ChatMessageComponent } from './chat-message.component';
 import { EmojiPanelComponent } from './emoji-panel.component';
 import { PollsPromptComponent } from './polls-prompt.component';
@@ -61,6 +63,8 @@ import { PreparedTextComponent } from './prepared-text.component';
 export class ChatFooterComponent {
   private readonly attaching = inject(ChatAttachmentsService);
   private readonly chats = inject(ChatService);
+  private readonly typing = inject(TypingStatusService);
+  private readonly drafts = inject(ChatDraftsService);
   private readonly modals = inject(ModalService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly polls = inject(PollsService);
@@ -125,7 +129,7 @@ export class ChatFooterComponent {
       this.conversationId();
       untracked(() => this.showDraft(this.chat()));
     });
-    this.chats.draftChanges
+    this.drafts.draftChanges
       .pipe(
         filter(({ conversationId }) => conversationId === this.conversationId()),
         takeUntilDestroyed(),
@@ -177,7 +181,7 @@ export class ChatFooterComponent {
   protected changeInput(text: string): void {
     this.typedText.set(text);
     if (text) {
-      this.chats.typingMessage(this.chat());
+      this.typing.typingMessage(this.chat());
     }
     this.saveDraft();
   }
@@ -186,7 +190,7 @@ export class ChatFooterComponent {
     const { preparedMessage, otherText: pendingMarkup } = splitDraft(this.preText());
     const pendingMessageText = [preparedMessage, this.typedText()].filter(Boolean).join(' ');
     const pendingDocuments = this.pendingAttachments();
-    this.chats.updateDraft(this.conversationId(), { pendingMessageText, pendingMarkup, pendingDocuments });
+    this.drafts.updateDraft(this.conversationId(), { pendingMessageText, pendingMarkup, pendingDocuments });
   }
 
   /** On a computer, Enter sends the message, and Shift+Enter begins a new line. */
@@ -245,7 +249,7 @@ export class ChatFooterComponent {
   }
 
   protected async clearQuoted(): Promise<void> {
-    await this.chats.setQuotedMessage(this.conversationId(), undefined);
+    await this.drafts.setQuotedMessage(this.conversationId(), undefined);
   }
 
   protected async sendMessage(): Promise<void> {

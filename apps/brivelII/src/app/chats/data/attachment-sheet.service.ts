@@ -31,6 +31,7 @@ import { gifSearch, newPoll } from '../chats.screens';
 import { intentId, toChatMessage } from './bot-intents';
 import { BrivelChatBotService } from './brivel-chat-bot.service';
 import { ChatService } from './chat.service';
+import { NewPollService } from './new-poll.service';
 import { PollsService } from './polls.service';
 
 /** What the attachments are for, and functions through which the page receives them. */
@@ -78,6 +79,7 @@ export class AttachmentSheetService {
   private readonly bot = inject(BrivelChatBotService);
   private readonly camera = inject(CameraService);
   private readonly chats = inject(ChatService);
+  private readonly newPolls = inject(NewPollService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -279,7 +281,7 @@ export class AttachmentSheetService {
       return isSent;
     };
     await this.modals.open(newPoll, { send }, { ...bottomSheet, cssClass: 'poll-form' });
-    await this.chats.deleteAbandonedPoll(conversationId);
+    await this.newPolls.deleteAbandonedPoll(conversationId);
   }
 
   /** Posts a poll in a chat. If that fails, it shows the reason and returns false. */

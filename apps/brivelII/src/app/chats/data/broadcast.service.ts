@@ -10,8 +10,8 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { fullName } from '@common/members';
 import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wire/chats';
 import type { Request } from '@common/wire/wire';
-import { ChatService } from './chat.service';
 import { ForwardService } from './forward.service';
+import { MessageSendingService } from './message-sending.service';
 import { escapeTypedText, replaceItalicsIfNotUrlOrEmail } from './message-text';
 import { type ChatRecipient, existingChats, isPerson, isTeamOrGroup, type Recipient } from './recipients';
 
@@ -34,7 +34,7 @@ export interface BroadcastRecipients {
 /** Sends messages and notifications to many people at once. */
 @Service()
 export class BroadcastService {
-  private readonly chats = inject(ChatService);
+  private readonly sending = inject(MessageSendingService);
   private readonly clubs = inject(ClubService);
   private readonly forwarding = inject(ForwardService);
   private readonly language = inject(LanguageService);
@@ -117,19 +117,8 @@ export class BroadcastService {
     { userAccountIds, linkedTeamIds, chosenIds }: BroadcastRecipients,
     options: BroadcastList,
   ): Promise<SentMessage | undefined> {
-    const conversation = undefined;
-    const showSentIndicator = true;
-    const isBroadcast = true;
-    const bot = undefined;
-    return this.chats.sendMessageMkII(
-      message,
-      conversation,
-      showSentIndicator,
-      isBroadcast,
-      userAccountIds,
-      bot,
-      { ...options, linkedTeamIds, chosenIds },
-    );
+    const list = { ...options, linkedTeamIds, chosenIds };
+    return this.sending.sendBroadcast(message, userAccountIds, { showSentIndicator: true, list });
   }
 
   async sendNotification(

@@ -16,6 +16,7 @@ import { ChatUtilsService } from './chat-utils.service';
 import { ChatService } from './chat.service';
 import { chatRecipient, personRecipient } from './recipients';
 import { itemAttachments } from './sharing-item';
+import { StoredConversationsService } from './stored-conversations.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -142,7 +143,7 @@ it('notifies each member of a chosen chat individually', async () => {
 
 it('fails if none of the chats accepts the message', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
-  const chat = chats.storedConversations.find(
+  const chat = TestBed.inject(StoredConversationsService).list.find(
     ({ conversationType }) => conversationType === 'Group',
   ) as Conversation;
   const reached = { ...broadcasts.recipientsWithIds([]), chats: [chatRecipient(chat, userAccountId)] };
@@ -156,8 +157,8 @@ it('fails if none of the chats accepts the message', async () => {
 
 it('keeps a message to several chats on the device until each of them has it', async () => {
   const { broadcasts, chats, trouble, userAccountId } = await open('Maëlle Kowalczyk');
-  const groups = chats.storedConversations
-    .filter(({ conversationType }) => conversationType === 'Group')
+  const groups = TestBed.inject(StoredConversationsService)
+    .list.filter(({ conversationType }) => conversationType === 'Group')
     .slice(0, 3);
   const reached = {
     ...broadcasts.recipientsWithIds([]),

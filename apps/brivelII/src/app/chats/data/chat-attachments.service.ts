@@ -19,9 +19,11 @@ import type {
   PendingAttachment,
 } from '@common/wire/chats';
 import { SIGNED_OUT_MESSAGE } from '@common/wire/connection';
-import { ChatService } from './chat.service';
+import { ChatUtilsService } from './chat-utils.service';
 import { FilesFirstService } from './files-first.service';
 import { isSent } from './message-merge';
+import { MessageSendingService } from './message-sending.service';
+import { StoredConversationsService } from './stored-conversations.service';
 
 interface MessageOptions {
   bot?: BotOptions;
@@ -38,7 +40,9 @@ const FILE_ERROR_TOAST = 'file-refused';
 /** Sends messages with files. They appear in the chat at once, and are sent when their files are uploaded. */
 @Service()
 export class ChatAttachmentsService {
-  private readonly chats = inject(ChatService);
+  private readonly stored = inject(StoredConversationsService);
+  private readonly sending = inject(MessageSendingService);
+  private readonly chatUtils = inject(ChatUtilsService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly toasts = inject(ToastService);
   private readonly alerts = inject(AlertsService);
@@ -51,13 +55,13 @@ export class ChatAttachmentsService {
   /** Sends a text with the files that are attached in the chat. Does nothing if there is neither text nor files. */
   async sendMessage(chat: Conversation, text: string, options: MessageOptions = {}): Promise<void> {
     const { bot, preUploadedAttachments = [], onShown } = options;
-    const message = { ...this.chats.newMessage(text, chat), preUploadedAttachments };
+    const message = { ...this.sending.newMessage(text, chat), preUploadedAttachments };
     const files = this.prepareUpload(message, chat, options.files);
     const hasContent = !!text || preUploadedAttachments.length > 0;
     if (files.length) {
       await this.sendWithFiles(message, files, chat, options);
     } else if (hasContent) {
-      const sending = this.sendToChat(message, chat, bot);
+      const sending = this.sending.sendToChat(message, chat, bot);
       onShown?.();
       await sending;
     }
@@ -76,7 +80,7 @@ export class ChatAttachmentsService {
       sendUuid: crypto.randomUUID(),
       pendingAttachments: files.map(toPendingAttachment),
     };
-    await this.chats.preSendMessage(pendingMessage, chat, bot);
+    await this.sending.preSendMessage(pendingMessage, chat, bot);
     onShown?.();
     void this.storeFiles(message.sentLocal, files);
     await this.upload(pendingMessage, chat, bot);
@@ -86,12 +90,12 @@ export class ChatAttachmentsService {
   async resend(message: ConversationMessage, chat: Conversation): Promise<void> {
     void this.toasts.dismiss(FILE_ERROR_TOAST);
     if (this.hasFilesInMemory(message)) {
-      await this.chats.preSendMessage({ ...message, sendFailed: undefined }, chat);
+      await this.sending.preSendMessage({ ...message, sendFailed: undefined }, chat);
       await this.upload(message, chat);
       return;
     }
     if (!message.pendingAttachments?.length) {
-      await this.chats.resendMessage(message);
+      await this.sending.resendMessage(message);
       return;
     }
 
@@ -120,7 +124,7 @@ export class ChatAttachmentsService {
     if (chat && files.length) {
       await this.uploadNewFiles(message, chat, files);
     } else {
-      await this.chats.messageFailed(message);
+      await this.sending.messageFailed(message);
     }
   }
 
@@ -132,7 +136,7 @@ export class ChatAttachmentsService {
 
   /** Deletes a message that was never sent, with its files. */
   async removeUnsent(message: ConversationMessage): Promise<void> {
-    await this.chats.removeUnsent(message);
+    await this.sending.removeUnsent(message);
     for (const { id } of this.picker.filesOfUpload(message.sentLocal)) {
       this.picker.removeFile(id);
     }
@@ -140,7 +144,7 @@ export class ChatAttachmentsService {
   }
 
   private findChatOf({ conversationId }: ConversationMessage): Conversation | undefined {
-    return this.chats.storedConversations.find((chat) => chat.conversationId === conversationId);
+    return this.stored.list.find((chat) => chat.conversationId === conversationId);
   }
 
   private hasFilesInMemory({ sentLocal }: ConversationMessage): boolean {
@@ -150,7 +154,7 @@ export class ChatAttachmentsService {
   /** Returns the files to upload with this message: `files`, or by default those that are attached in the chat. */
   private prepareUpload(message: ConversationMessage, chat: Conversation, files?: File[]): PendingFile[] {
     const { sentLocal: uploadId } = message;
-    const { club } = this.chats.clubOf(chat);
+    const { club } = this.chatUtils.clubOf(chat);
     if (!files) {
       const filesInChat = { currentChatId: chat.conversationId };
       return this.picker.assignFilesToUpload(filesInChat, uploadId, club);
@@ -174,7 +178,7 @@ export class ChatAttachmentsService {
       sendFailed: undefined,
       pendingAttachments: files.map(toPendingAttachment),
     };
-    await this.chats.preSendMessage(pendingMessage, chat);
+    await this.sending.preSendMessage(pendingMessage, chat);
     void this.storeFiles(message.sentLocal, files);
     await this.upload(pendingMessage, chat);
   }
@@ -189,7 +193,7 @@ export class ChatAttachmentsService {
       cancel: 'Cancel',
     });
     if (answer === 'without') {
-      await this.chats.resendMessage({ ...message, pendingAttachments: [] });
+      await this.sending.resendMessage({ ...message, pendingAttachments: [] });
     }
     if (answer === 'choose') {
       const accept = 'image/*,video/*,application/pdf';
@@ -281,7 +285,7 @@ export class ChatAttachmentsService {
       return;
     }
 
-    const sending = this.sendToChat({ ...message, attachments, pendingAttachments: [] }, chat, bot);
+    const sending = this.sending.sendToChat({ ...message, attachments, pendingAttachments: [] }, chat, bot);
     await this.deleteStoredFiles(message.sentLocal);
     await sending;
   }
@@ -295,21 +299,11 @@ export class ChatAttachmentsService {
 
       // If the person was signed out, the upload continues when they are signed in again.
       if (!isSignedOutError(error)) {
-        await this.chats.messageFailed(message);
+        await this.sending.messageFailed(message);
         void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
       }
       return undefined;
     }
-  }
-
-  private async sendToChat(
-    message: ConversationMessage,
-    chat: Conversation,
-    bot?: BotOptions,
-  ): Promise<void> {
-    const showSentIndicator = false;
-    const isBroadcast = false;
-    await this.chats.sendMessageMkII(message, chat, showSentIndicator, isBroadcast, undefined, bot);
   }
 }
 

@@ -1,8 +1,9 @@
 import { inject, Service } from '@angular/core';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
+import type { ConversationInput } from './chat-creation.service';
 import type { ChatTarget } from './chat-utils.service';
-import { ChatService, type ConversationInput } from './chat.service';
+import { ChatService } from './chat.service';
 
 /** The loading indicator disappears after this time. The chat still opens once it is created. */
 const LOADER_TIMEOUT_MS = 2000;

@@ -10,7 +10,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { ClubService } from '@app/session/data/club.service';
+import { ClubService, SUPPORT_CLUB } from '@app/session/data/club.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
@@ -31,7 +31,7 @@ import {
   newGroupChat,
   type SavedList,
 } from '../chats.screens';
-import type { ConversationInput } from './chat.service';
+import type { ConversationInput } from './chat-creation.service';
 import { describeConversation, type DisplayContext } from './conversation-display';
 import { emojisForCongratulations, rainEmojis } from './easter-egg';
 import { SupportQuestionService } from './support-question.service';
@@ -392,6 +392,14 @@ export class ChatUtilsService {
     const loadedContact = this.permanentContacts.get(SUPPORT_USER.userAccountId);
     if (loadedContact) return loadedContact;
     return createNonMemberContact({ ...SUPPORT_USER, isSupportUser: true }, SUPPORT_USER.addressBookId);
+  }
+
+  /**
+   * The club of a conversation. Requests name it, so that they are answered even if the person changes to another club.
+   */
+  clubOf({ addressBookId }: Pick<Conversation, 'addressBookId'>): { club: string } {
+    const clubRecord = this.clubs.getClubs().find((club) => club.addressBookId === addressBookId);
+    return { club: clubRecord?.club ?? SUPPORT_CLUB };
   }
 
   /** The chats of a club and those with the support, with the latest first. */

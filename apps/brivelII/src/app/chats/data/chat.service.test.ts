@@ -20,8 +20,14 @@ import { RequestDispatcher } from '../../../../../server/src/request-dispatcher'
 import { signIn } from '../../../../../server/src/testing/device';
 import { completeRequest } from '../../../../../server/src/testing/whole';
 import { World } from '../../../../../server/src/world';
+import { ChatDisplayService } from './chat-display.service';
+import { ChatDraftsService } from './chat-drafts.service';
 import { hasOnlyOwnBroadcasts } from './chat-list';
 import { ChatService } from './chat.service';
+import { MessageSearchService } from './message-search.service';
+import { MessageSendingService } from './message-sending.service';
+import { MessageSyncService } from './message-sync.service';
+import { NewPollService } from './new-poll.service';
 import { PollsService } from './polls.service';
 import { StoredConversationsService } from './stored-conversations.service';
 
@@ -35,7 +41,14 @@ async function open(name: string, options: Parameters<typeof signIn>[1] = {}) {
   chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(8000);
-  return { ...device, chats, list: () => list };
+  return {
+    ...device,
+    chats,
+    list: () => list,
+    drafts: TestBed.inject(ChatDraftsService),
+    messageSync: TestBed.inject(MessageSyncService),
+    sending: TestBed.inject(MessageSendingService),
+  };
 }
 
 it('tells a parent’s own chat from the one about their child', async () => {
@@ -125,6 +138,16 @@ it.each(['Oluwaseun Adébáyò-Fairweather', 'Sami Haddad'])(
   },
 );
 
+it('names a chat with the support after the person who asks, for support staff', async () => {
+  const device = await signIn('Brivel Support');
+  const chats = TestBed.inject(ChatService);
+  let list: Conversation[] = [];
+  chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
+  device.enter('support');
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(list.map(({ title }) => title.split(' ')[0])).toEqual(['Noor', 'Wren', 'Oluwaseun']);
+});
+
 it('shows the chats of the current club and with the support, with the right titles', async () => {
   const { list, chats } = await open('Noor Haddad');
   expect(list().map(({ title }) => title)).toContain('Women’s 2nds');
@@ -170,15 +193,19 @@ it('finds messages in chats that haven’t been opened since the start, but no d
     chatsOf(world).addMessage(chat, { userAccountId, message: 'Ahoy' });
   }
   Object.assign(shed!, { deleted: Date.now(), deletorId: userAccountId });
-  const { store, chats } = await open('Noor Haddad', { world });
-  await chats.loadMissedMessages(conversationId);
+  const { store, chats, messageSync } = await open('Noor Haddad', { world });
+  await messageSync.loadMissedMessages(conversationId);
   for (let batch = 0; batch < 3; batch++) {
     await chats.wsPreviousMessages(conversationId);
   }
 
   const later = await open('Noor Haddad', { world, store });
   const where = async (text: string) => [
-    ...(await later.chats.findChatsWithText(later.list(), text, new AbortController().signal)),
+    ...(await TestBed.inject(MessageSearchService).findChatsWithText(
+      later.list(),
+      text,
+      new AbortController().signal,
+    )),
   ];
   expect(await where('OARS are in the boat')).toEqual([conversationId]);
   expect(await where('in the shed')).toEqual([]);
@@ -246,13 +273,13 @@ it('shows an answer to a poll that waited on the device while the app was closed
 });
 
 it('shows a refused message as failed, and can send it again', async () => {
-  const { chats, list, trouble } = await open('Noor Haddad');
+  const { chats, list, trouble, sending } = await open('Noor Haddad');
   const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
   trouble('sendMessageMkII', { refuse: 'Not today' });
   await chats.sendMessageMkII(chats.newMessage('Hello', chat), chat);
   const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
   expect(await last()).toMatchObject({ message: 'Hello', conversationMessageId: 0, sendFailed: true });
-  await chats.resendMessage(await last());
+  await sending.resendMessage(await last());
   expect((await last()).conversationMessageId).toBeGreaterThan(0);
   expect((await last()).sendFailed).toBeFalsy();
 });
@@ -279,7 +306,7 @@ it.each([
 ])(
   'if a message gets no answer although the connection works, %s, and it arrives only once',
   async (_, lost, fails) => {
-    const { chats, list, trouble, world } = await open('Noor Haddad');
+    const { chats, list, trouble, world, sending } = await open('Noor Haddad');
     const chat = list().find(({ title }) => title === 'Bo Li') as Conversation;
     for (let count = 0; count < lost; count++) {
       trouble('sendMessageMkII', { drop: true });
@@ -289,7 +316,7 @@ it.each([
     const last = async () => (await known(chats, chat.conversationId)).messages.at(-1) as ConversationMessage;
     expect(!!(await last()).sendFailed).toBe(fails);
     if (fails) {
-      await chats.resendMessage(await last());
+      await sending.resendMessage(await last());
     }
     expect((await last()).conversationMessageId).toBeGreaterThan(0);
     const texts = chatsOf(world)
@@ -426,12 +453,14 @@ it('counts each message once if the list is loaded while many messages arrive', 
 it('doesn’t count a message as unread if its chat is open', async () => {
   const { world, chats, list, userAccountId } = await open('Noor Haddad');
   const { conversationId } = list().find(({ title }) => title === 'Bo Li') as Conversation;
-  chats.watchConversation(conversationId).subscribe((chat) => {
-    const latest = chat?.messages.at(-1)?.conversationMessageId ?? 0;
-    if (chat && latest > (chat.userConversationData?.viewedId ?? 0)) {
-      void chats.viewedMessage(chat, latest);
-    }
-  });
+  TestBed.inject(ChatDisplayService)
+    .watchConversation(conversationId)
+    .subscribe((chat) => {
+      const latest = chat?.messages.at(-1)?.conversationMessageId ?? 0;
+      if (chat && latest > (chat.userConversationData?.viewedId ?? 0)) {
+        void chats.viewedMessage(chat, latest);
+      }
+    });
   const server = chatsOf(world);
   const chat = server.all.get(conversationId) as Chat;
   const message = server.addMessage(chat, {
@@ -570,24 +599,24 @@ it('starts only one chat with a member, and removes it if the server refuses it'
 });
 
 it('puts a prepared text before the person’s own draft, even in an open chat', async () => {
-  const { chats, list } = await open('Noor Haddad');
+  const { chats, list, drafts } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
-  const drafts: string[] = [];
-  chats.draftChanges.subscribe(({ draft }) => drafts.push(draft.pendingMessageText ?? ''));
-  chats.updateDraft(conversationId, { pendingMessageText: 'About the bus' });
+  const texts: string[] = [];
+  drafts.draftChanges.subscribe(({ draft }) => texts.push(draft.pendingMessageText ?? ''));
+  drafts.updateDraft(conversationId, { pendingMessageText: 'About the bus' });
   for (const text of ['Can you play?', 'Can you train?']) {
     void chats.prepareMessage(conversationId, text);
     await vi.advanceTimersByTimeAsync(1000);
   }
-  expect(drafts).toEqual(['Can you play?\nAbout the bus', 'Can you train?\nAbout the bus']);
-  expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(drafts[1]);
+  expect(texts).toEqual(['Can you play?\nAbout the bus', 'Can you train?\nAbout the bus']);
+  expect(list().find((chat) => chat.conversationId === conversationId)?.pendingMessageText).toBe(texts[1]);
 });
 
 it('removes a sent draft from the device before another tab can load it', async () => {
-  const { chats, list, store } = await open('Noor Haddad');
+  const { list, store, drafts } = await open('Noor Haddad');
   const { conversationId } = list()[0] as Conversation;
   const kept = async (pendingMessageText: string, pause: number) => {
-    chats.updateDraft(conversationId, { pendingMessageText });
+    drafts.updateDraft(conversationId, { pendingMessageText });
     await vi.advanceTimersByTimeAsync(pause);
     const rows = await store.getCollectionData(StoreCollection.DRAFTS);
     return rows.map((row) => row.pendingMessageText);
@@ -651,7 +680,7 @@ it('sends a poll’s message only once, even if the first answer gets lost', asy
     trouble('sendMessage', { drop: true });
   }
   expect([await ask(), polls()]).toEqual([undefined, before + 2]);
-  void chats.deleteAbandonedPoll(conversationId);
+  void TestBed.inject(NewPollService).deleteAbandonedPoll(conversationId);
   await vi.advanceTimersByTimeAsync(1000);
   const isDeleted = chatsOf(world).all.get(conversationId)!.messages.slice(-2).map(isDeletedMessage);
   expect(isDeleted).toEqual([false, true]);
@@ -678,10 +707,10 @@ it('hides a deleted message in the answers that quote it', async () => {
     return (await known(chats, conversationId)).messages.at(-1) as ConversationMessage;
   };
   const secret = await say(writer, 'Her number is 0123');
-  await reader.chats.setQuotedMessage(conversationId, secret);
+  await reader.drafts.setQuotedMessage(conversationId, secret);
   expect((await say(reader, 'Thanks')).quotedMessage?.message).toBe('Her number is 0123');
 
-  await reader.chats.setQuotedMessage(conversationId, secret);
+  await reader.drafts.setQuotedMessage(conversationId, secret);
   await writer.chats.markAsDeleted(secret, await known(writer.chats, conversationId));
   await vi.advanceTimersByTimeAsync(1000);
   const { messages, pendingQuotedMessage } = await known(reader.chats, conversationId);
@@ -741,7 +770,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
 
   for (let turn = 0; turn < 120; turn++) {
     const device = dice.pick(devices);
-    const { chats } = device;
+    const { chats, messageSync } = device;
     const held = await known(chats, conversationId);
     const own = held.messages.filter(
       (message) => message.userAccountId === device.userAccountId && message.conversationMessageId > 0,
@@ -759,7 +788,7 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
       device.trouble('sendMessageMkII', { drop: true });
     } else {
       void chats.loadStoredConversationMessages(conversationId);
-      void chats.loadMissedMessages(conversationId);
+      void messageSync.loadMissedMessages(conversationId);
     }
     await vi.advanceTimersByTimeAsync(dice.between(1, 4000));
   }
@@ -768,8 +797,8 @@ it(`ends with the same messages on every device, whatever gets lost (SEED=${seed
     device.setOnline(true);
   }
   await vi.advanceTimersByTimeAsync(200_000);
-  for (const { chats } of devices) {
-    await Promise.all([chats.loadMissedMessages(conversationId), settle()]);
+  for (const { messageSync } of devices) {
+    await Promise.all([messageSync.loadMissedMessages(conversationId), settle()]);
   }
 
   const shown = await Promise.all(
@@ -823,7 +852,7 @@ it('loads no chats while an administrator views the app as another member', asyn
   void chats.wsSyncConversations();
   await vi.advanceTimersByTimeAsync(10_000);
   expect(device.asked('syncConversations')).toEqual([]);
-  expect(chats.storedConversations).toEqual([]);
+  expect(TestBed.inject(StoredConversationsService).list).toEqual([]);
 });
 
 it('removes chats that were idle for a year if the person wants that, and stores the time', async () => {
@@ -838,10 +867,10 @@ it('removes chats that were idle for a year if the person wants that, and stores
     message.sentTimestamp -= 400 * DAY_MS;
   }
 
-  const { chats, list } = await open('Noor Haddad', { world });
+  const { chats, list, drafts } = await open('Noor Haddad', { world });
   const titles = () => list().map(({ title }) => title);
   const tidyUp = async (pendingMessageText: string) => {
-    chats.updateDraft(old?.record.conversationId ?? 0, { pendingMessageText });
+    drafts.updateDraft(old?.record.conversationId ?? 0, { pendingMessageText });
     chats.lastCleared = 0;
     void chats.wsSyncConversations();
     await vi.advanceTimersByTimeAsync(3000);

@@ -1,181 +1,130 @@
 import { inject, Service } from '@angular/core';
-import { AlertsService } from '@app/platform/data/alerts.service';
-import { HttpService } from '@app/platform/data/http.service';
-import { markup } from '@app/platform/data/markup';
-import { SUPPORT_CLUB } from '@app/session/data/club.service';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ToastService } from '@app/platform/data/toast.service';
+import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
-import { RequestError } from '@app/session/data/websocket.service';
-import { isInConversation } from '@common/conversations';
-import { fullName } from '@common/members';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { MINUTE_MS } from '@common/time';
 import {
   ChatStatusMessage,
-  ChatType,
+  POLL_TIME_MESSAGE,
+  type Attachment,
+  type BotOptions,
+  type BroadcastList,
   type Conversation,
   type ConversationMessage,
   type ConversationUser,
-  type NewConversation,
+  type ObjectData,
+  type PollNews,
+  type PollQuestion,
+  type SentMessage,
+  type SessionData,
+  type SketchData,
 } from '@common/wire/chats';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import type { ResourceTag } from '@common/wire/media';
 import type { CurrentUser } from '@common/wire/session';
-import { distinctUntilChanged, firstValueFrom, map, type Observable } from 'rxjs';
-import { NEW_CONVERSATION_ID } from './chat-list';
-import { findOwnChatPartner } from './conversation-display';
-import { conversationKey } from './conversations';
-import { isSent } from './message-merge';
-import { needsOtherAdult, Sending } from './sending';
-
-/** Describes a chat. `ChatService.createOrFindConversation()` finds it, or creates it if there is none. */
-export type ConversationInput =
-  /** A group of members. If it was already created, `createdChatId` is its id. */
-  | { subject: string; userIdArray: number[]; imageData?: string; createdChatId?: number }
-  /** The chat of a match. */
-  | { conversationType: 'SelectedTeam'; eventFixtureId: number }
-  /** A team's chat. */
-  | { contactLabel: ContactLabel; subject: string; imageData?: string; createdChatId?: number };
+import type { Reply } from '@common/wire/wire';
+import { firstValueFrom, type Observable } from 'rxjs';
+import { ChatCreationService, ConversationInput } from './chat-creation.service';
+import { ChatDisplayService } from './chat-display.service';
+import { ChatDraftsService } from './chat-drafts.service';
+import { ChatMembersService } from './chat-members.service';
+import { runInBackground } from './chat-requests';
+import { ChatRouteService } from './chat-route.service';
+import { ARCHIVE_CHAT, ChatSettingsService, RESTORE_CHAT, SWITCH_ARCHIVED } from './chat-settings.service';
+import { ConversationSyncService, SyncCallback } from './conversation-sync.service';
+import { DeliveryReceiptsService } from './delivery-receipts.service';
+import { IdleChatsService } from './idle-chats.service';
+import { IncomingMessagesService } from './incoming-messages.service';
+import { MessageCountsService } from './message-counts.service';
+import { MessageFilesService } from './message-files.service';
+import { MessagePollsService } from './message-polls.service';
+import { MessagePreviewService } from './message-preview.service';
+import { MessageSearchService } from './message-search.service';
+import { MessageSendingService } from './message-sending.service';
+import { MessageSyncService } from './message-sync.service';
+import { NewPollService } from './new-poll.service';
+import { QuotedMessagesService } from './quoted-messages.service';
+import { ReadReceiptsService } from './read-receipts.service';
+import { StoredConversationsService } from './stored-conversations.service';
+import { TypingStatusService } from './typing-status.service';
 
 /** How long the answers of `getResources()` are cached. */
 const RESOURCES_CACHE_MS = MINUTE_MS;
-/**
- * The description of a chat that a team gets automatically. If it can't be created, no error is shown, because nobody is
- * waiting for it.
- */
-const DEFAULT_TEAM_CHAT_DESCRIPTION = 'chatPages.defaultTeamChat';
-/**
- * The time limit for creating a chat, because the person is waiting for it. If it was created after all, the next
- * attempt finds it.
- */
-const CREATE_CHAT_TIMEOUT_MS = 15_000;
-const CREATE_ERROR_TOAST = 'chat-refused';
-const MAX_LOCAL_ID = 100_000;
 /** `lastChatWithSupport()` returns this time if nobody has written to the support yet. */
 const NO_MESSAGE_TIMESTAMP = 1;
-/** The value of `deleted` for something that isn't deleted. */
-const NOT_DELETED = -1;
-
-/** The values with which the server archives or restores a chat, or switches between the two. */
-export const ARCHIVE_CHAT = 1;
-export const RESTORE_CHAT = 2;
-const SWITCH_ARCHIVED = -1;
 
 /**
  * All chats of the signed-in person, in all their clubs. If the server refuses a request, the person sees the reason.
+ *
+ * Most methods only call the class that does the work, where they are also explained.
  */
 @Service()
-export class ChatService extends Sending {
-  private readonly alerts = inject(AlertsService);
-  private readonly http = inject(HttpService);
-  private readonly cache = inject(SocketSubjectCacheService);
+export class ChatService {
+  private readonly chatRoute = inject(ChatRouteService);
+  private readonly sending = inject(MessageSendingService);
+  private readonly creation = inject(ChatCreationService);
+  private readonly idleChats = inject(IdleChatsService);
+  private readonly messageSync = inject(MessageSyncService);
+  private readonly deliveryReceipts = inject(DeliveryReceiptsService);
+  private readonly messageSearch = inject(MessageSearchService);
+  private readonly messageFiles = inject(MessageFilesService);
+  private readonly quotes = inject(QuotedMessagesService);
+  private readonly messagePolls = inject(MessagePollsService);
+  private readonly drafts = inject(ChatDraftsService);
+  private readonly newPolls = inject(NewPollService);
+  private readonly previews = inject(MessagePreviewService);
+  private readonly readReceipts = inject(ReadReceiptsService);
+  private readonly settings = inject(ChatSettingsService);
+  private readonly members = inject(ChatMembersService);
+  private readonly stored = inject(StoredConversationsService);
+  private readonly clubs = inject(ClubService);
   private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly socket = inject(WebsocketService);
+  private readonly toasts = inject(ToastService);
+  private readonly cache = inject(SocketSubjectCacheService);
+  private readonly addressBook = inject(AddressBookService);
+  private readonly account = inject(UserAccountService);
+  private readonly conversationSync = inject(ConversationSyncService);
+  private readonly display = inject(ChatDisplayService);
+  private readonly counts = inject(MessageCountsService);
 
-  /** The authors of the latest messages in chats with more than two people, by their `conversationUserId`. */
-  readonly lastMessageUsersMap: Observable<Map<number, Contact>> = this.getViewConversations().pipe(
-    map((conversations) => this.updateClubConversationLastMessageUsersMap(conversations ?? [])),
-  );
+  readonly POLL_TIME_MESSAGE = POLL_TIME_MESSAGE;
+  readonly chatsReady = this.conversationSync.chatsReady;
+  readonly chatsReady2022 = this.conversationSync.chatsReady2022;
+  readonly openChatIdSubject = this.chatRoute.openChatIdSubject;
+  readonly viewConversation = this.display.viewConversation;
+  readonly lastMessageUsersMap = this.display.lastMessageUsersMap;
+  readonly unreadTotal = this.counts.unreadTotal;
+  readonly unsentTotal = this.counts.unsentTotal;
+  readonly broadcastSubject = this.sending.broadcastSubject;
 
   constructor() {
-    super();
-    // Somebody has joined or left a conversation.
-    this.socket
-      .pushes('movedInConversation', { everyClub: true })
-      .subscribe(({ conversationId, conversationUsers }) => {
-        const isOnDevice = !!this.stored.get(conversationId);
-        if (isOnDevice) {
-          this.runInBackground(this.updateParticipants(conversationId, conversationUsers));
-        } else if (this.stored.isLoaded && !this.adminLogin) {
-          void this.getConversationWs(conversationId);
-        }
-      });
+    // These two only react to the server, so nothing else starts them.
+    inject(IncomingMessagesService);
+    inject(TypingStatusService);
   }
 
-  /** Finds the chat with a member or with the support, or starts it if there is none. */
-  async findOrCreateChatWith(userAccountId: number): Promise<Conversation | undefined> {
-    return this.findChatWith(userAccountId) ?? this.processCreateFindSingle(userAccountId);
+  /** True while an administrator views the app as another member. That member's chats stay private. */
+  get adminLogin(): boolean {
+    return this.account.isAdministratorAsMember;
   }
 
-  /** Finds the existing chat with one member or with the support. */
-  private findChatWith(userAccountId: number): Conversation | undefined {
-    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
-    const { addressBookId } = isSupport ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
-    return this.stored.list.find(
-      (chat) => chat.addressBookId === addressBookId && this.isIndividualChatWith(userAccountId, chat),
-    );
+  /** When idle chats were last removed from the device. If it is 0, the next sync does this again. */
+  get lastCleared(): number {
+    return this.idleChats.lastCleared;
   }
 
-  /** Starts a chat with a member or with the support. The lists already show it while the server creates it. */
-  private async processCreateFindSingle(userAccountId: number): Promise<Conversation | undefined> {
-    const isSupport = userAccountId === this.clubs.SUPPORT_USER.userAccountId;
-    const contact = isSupport ? this.utils.supportContact : await this.utils.missingContact(userAccountId);
-    if (!contact) {
-      void this.toasts.presentToast('chatView.noSuchMember');
-      return undefined;
-    }
-    return this.startIndividualChat(contact, isSupport);
+  set lastCleared(timestamp: number) {
+    this.idleChats.lastCleared = timestamp;
   }
 
-  private startIndividualChat(contact: Contact, isSupport: boolean): Promise<Conversation | undefined> {
-    // The support isn't in this list, because the server adds it to the chat. In the support's own club, the signed-in
-    // person writes as the support.
-    const userAccountIds: number[] = [];
-    const isWritingAsSupport = this.clubs.getCurrentClub().club === SUPPORT_CLUB;
-    if (!isWritingAsSupport) {
-      userAccountIds.push(this.account.getCurrentUser().userAccountId);
-    }
-    if (!isSupport) {
-      userAccountIds.push(contact.userAccountId);
-    }
-    const options: Partial<NewConversation> = {
-      title: fullName(contact),
-      image: contact.portraitSource,
-      userAccountIds,
-    };
-    if (isSupport) {
-      options.club = SUPPORT_CLUB;
-    }
-    return this.createConversation(options);
-  }
-
-  private isIndividualChatWith(userAccountId: number, chat: Conversation): boolean {
-    const isIndividualChat = chat.conversationType === 'Standard' && !chat.broadcast;
-    const isCreated = chat.conversationId > 0;
-    // Somebody who has left the club and come back is no longer in some of their old chats. The server adds them again
-    // when it is asked for the chat.
-    const { userConversationData: ownEntry } = chat;
-    const hasLeft = !!ownEntry && !isInConversation(ownEntry);
-    if (!isIndividualChat || !isCreated || hasLeft) return false;
-
-    const partner = findOwnChatPartner(chat, this.account.getCurrentUser());
-    return partner?.userAccountId === userAccountId && isInConversation(partner);
-  }
-
-  /** Finds or creates a chat. Returns undefined if this fails; the person has then seen the error. */
-  async createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
-    if ('eventFixtureId' in input) return this.findOrCreateMatchChat(input);
-    if (input.createdChatId) return this.stored.get(input.createdChatId);
-
-    const { subject: title, imageData } = input;
-    if ('userIdArray' in input) {
-      const { userIdArray: userAccountIds } = input;
-      return this.createConversation({ title, userAccountIds, conversationType: 'Group' }, imageData);
-    }
-
-    const { contactLabelId } = input.contactLabel;
-    return this.createConversation({
-      title,
-      labels: [{ contactLabelId }],
-      contactLabelIds: [contactLabelId],
-      conversationType: 'Group',
-    });
-  }
-
-  private async findOrCreateMatchChat(
-    match: Pick<NewConversation, 'conversationType' | 'eventFixtureId'>,
-  ): Promise<Conversation | undefined> {
-    const existingChat = this.stored.list.find((chat) => chat.eventFixtureId === match.eventFixtureId);
-    return existingChat ?? this.createConversation({ ...match, checkExisting: true });
+  getViewConversations(): Observable<Conversation[] | undefined> {
+    return this.display.getViewConversations();
   }
 
   /** Finds a conversation on the device. It is loaded from the server if it isn't there, or if `reload` is set. */
@@ -183,8 +132,25 @@ export class ChatService extends Sending {
     const storedChat = this.stored.get(conversationId);
     if (storedChat && !reload) return { chat: storedChat };
 
-    const loadedChat = await this.getConversationWs(conversationId);
+    const loadedChat = await this.conversationSync.getConversationWs(conversationId);
     return { chat: loadedChat || undefined };
+  }
+
+  getStoredConversation(conversationId: number): Promise<Conversation | undefined> {
+    return this.stored.loadNewestMessages(conversationId);
+  }
+
+  /** Stores a conversation. If there is already one with this id, the messages of both are kept. */
+  async upsertConversation(conversation: Conversation): Promise<Conversation> {
+    return this.stored.upsert(conversation.conversationId, () => conversation);
+  }
+
+  findOrCreateChatWith(userAccountId: number): Promise<Conversation | undefined> {
+    return this.creation.findOrCreateChatWith(userAccountId);
+  }
+
+  createOrFindConversation(input: ConversationInput): Promise<Conversation | undefined> {
+    return this.creation.createOrFindConversation(input);
   }
 
   /**
@@ -205,219 +171,213 @@ export class ChatService extends Sending {
     return Math.max(NO_MESSAGE_TIMESTAMP, ...lastTimestamps);
   }
 
-  async updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return false;
-
-    const changes = { title, description };
-    const conversation = this.stored.get(conversationId);
-    const options = conversation && this.clubOf(conversation);
-    const request = this.socket.request('updateConversation', { conversationId, ...changes }, options);
-    const answer = await toastOnError(this.toasts, request);
-    if (!answer) return false;
-
-    await this.stored.change(conversationId, (chat) => ({ ...chat, ...changes }));
-    return true;
+  openChatChecker(address: string): void {
+    this.chatRoute.openChatChecker(address);
   }
 
-  /** Adds a member to a conversation. Returns everybody who was added, including the member's guardians. */
-  async conversationAddUser(
-    conversation: Conversation,
-    targetUserAccountId: number,
-  ): Promise<ConversationUser[] | false> {
-    const { conversationId } = conversation;
-    const request = this.socket.request(
-      'conversationAddUser',
-      { ...conversationKey(conversation), targetUserAccountId },
-      this.clubOf(conversation),
-    );
-    const answer = await toastOnError(this.toasts, request);
-    if (!answer) return false;
-
-    const { conversationUser, guardianConversationUsers = [] } = answer;
-    const addedUsers = [conversationUser, ...guardianConversationUsers].map((user) => ({
-      ...user,
-      deleted: NOT_DELETED,
-    }));
-    await this.updateParticipants(conversationId, addedUsers);
-    const { firstName } = conversationUser;
-    await this.sendStatusMessage(ChatStatusMessage.addUserToGroup, conversationId, firstName);
-    return addedUsers;
+  closeConversation(conversationId: number): void {
+    this.readReceipts.forgetUnreadMark(conversationId);
+    runInBackground(this.stored.unloadOlderMessages(conversationId));
   }
 
-  async conversationRemoveUser(
-    conversation: Conversation,
-    targetUserAccountId: number,
-  ): Promise<'success' | false> {
-    const request = this.socket.request(
-      'conversationRemoveUser',
-      { ...conversationKey(conversation), targetUserAccountId },
-      this.clubOf(conversation),
-    );
-    const answer = await toastOnError(this.toasts, request);
-    if (!answer) return false;
-
-    await this.updateParticipants(conversation.conversationId, [answer.conversationUser]);
-    return 'success';
+  wsSyncConversations(
+    full?: boolean,
+    lastDay?: boolean,
+    onResult?: SyncCallback,
+    canReuseRequest?: boolean,
+  ): Promise<Conversation[] | undefined> {
+    return this.conversationSync.sync({ full, lastDay, onResult, canReuseRequest });
   }
 
-  /** The members of a conversation by their id. Emits again when the address book changes. */
-  makeUserArray({ conversationUsers }: Conversation): Observable<Map<number, Contact | CurrentUser>> {
-    const currentUser = this.account.getCurrentUser();
-    return this.addressBook.viewAddressBook.pipe(
-      map(() => {
-        const contactsById = new Map<number, Contact | CurrentUser>();
-        for (const { userAccountId } of conversationUsers) {
-          const contact = this.findContact(userAccountId, currentUser);
-          if (contact) {
-            contactsById.set(userAccountId, contact);
-          }
-        }
-        return contactsById;
-      }),
-      distinctUntilChanged(hasSameEntries),
-    );
+  ensureAllChatsAreLoaded(): Promise<boolean> {
+    return this.conversationSync.ensureAllChatsAreLoaded();
   }
 
-  private findContact(userAccountId: number, currentUser: CurrentUser): Contact | CurrentUser | undefined {
-    if (userAccountId === currentUser.userAccountId) return currentUser;
-    if (userAccountId === this.clubs.SUPPORT_USER.userAccountId) return this.utils.supportContact;
+  reSyncAll(onResult?: SyncCallback): Promise<void> {
+    return this.conversationSync.reSyncAll(onResult);
+  }
 
-    if (this.account.isSupportUser()) {
-      void this.addressBook.getMissingSupportContact(userAccountId);
+  calcResumeTime(): Promise<number | undefined> {
+    return this.conversationSync.calcResumeTime();
+  }
+
+  getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
+    return this.conversationSync.getConversationWs(conversationId, conversationHash);
+  }
+
+  mergeConversations(conversations: readonly Conversation[]): Promise<Conversation[]> {
+    return this.conversationSync.mergeConversations(conversations);
+  }
+
+  cleanConversations(conversations: readonly Conversation[]): Conversation[] {
+    return this.idleChats.cleanConversations(conversations);
+  }
+
+  updateNewMessageCount(): void {
+    this.counts.updateNewMessageCount();
+  }
+
+  redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
+    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
+    if (isOwn && action === 'reset') {
+      this.counts.updateNewMessageCount();
     }
-    return this.addressBook.getContactSync(userAccountId);
   }
 
-  /** Archives or restores a conversation. By default it switches between the two. */
-  async toggleArchiveChat(
-    conversation: Conversation,
-    overrideToggle: typeof ARCHIVE_CHAT | typeof RESTORE_CHAT | typeof SWITCH_ARCHIVED = SWITCH_ARCHIVED,
-  ): Promise<boolean> {
-    const request = { ...conversationKey(conversation), overrideToggle };
-    return this.changeOwnSettings(conversation, () =>
-      this.socket.request('toggleArchiveConversation', request, this.clubOf(conversation)),
-    );
+  loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
+    return this.messageSync.loadStoredConversationMessages(conversationId);
   }
 
-  /** Mutes a conversation until the given time. With -1 it is no longer muted. */
-  async muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
-    if (!conversation.userConversationData) return false;
-
-    const request = { ...conversationKey(conversation), muteUntil, silenceConversation: false };
-    return this.changeOwnSettings(conversation, () =>
-      this.socket.request('muteConversation', request, this.clubOf(conversation)),
-    );
+  wsSyncMessages(conversationId: number, lastReceivedMessageId?: number): Promise<ConversationMessage[]> {
+    return this.messageSync.wsSyncMessages(conversationId, lastReceivedMessageId);
   }
 
-  /** Mutes a conversation without a time limit, or ends this. By default it switches between the two. */
-  async toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
-    const ownEntry = conversation.userConversationData;
-    if (!ownEntry) return false;
-
-    const silenceConversation = silence ?? !ownEntry.silent;
-    const request = { ...conversationKey(conversation), silenceConversation };
-    return this.changeOwnSettings(conversation, () =>
-      this.socket.request('toggleSilenceConversation', request, this.clubOf(conversation)),
-    );
+  wsSyncMessagesSince(conversationId: number, syncTimestamp: number): Promise<ConversationMessage[]> {
+    return this.messageSync.wsSyncMessagesSince(conversationId, syncTimestamp);
   }
 
-  async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return false;
-
-    const request = this.socket.request('reportConversation', { conversationId, description });
-    const answer = await toastOnError(this.toasts, request);
-    return answer && answer.conversationReported ? 'success' : false;
+  wsPreviousMessages(conversationId: number): Promise<boolean> {
+    return this.messageSync.wsPreviousMessages(conversationId);
   }
 
-  async markUnread(conversationId: number): Promise<boolean> {
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return false;
-
-    const targetUserAccountId = this.account.getCurrentUser().userAccountId;
-    const request = this.socket.request('markUnread', { conversationId, targetUserAccountId });
-    const answer = await toastOnError(this.toasts, request);
-    if (!answer) return false;
-
-    const latestMessageId = this.latestMessageIdIn(conversationId);
-    const isOpen = conversationId === this.openChatIdSubject.value;
-    if (isOpen && latestMessageId) {
-      this.markedAsUnread.set(conversationId, latestMessageId);
-    }
-    void this.toasts.presentToast('chatView.markedUnread');
-    await this.updateUserConversationData(conversationId, answer.conversationUser, { newMessages: 1 });
-    return true;
+  getMissingPrevious(conversationMessageId: number, conversationId: number): Promise<void> {
+    return this.messageSync.getMissingPrevious(conversationMessageId, conversationId);
   }
 
-  /** Marks an open chat as read when the person taps it in the list, even if they had marked it as unread. */
-  async markAsReadAgain(conversationId: number): Promise<void> {
-    const latestMessageId = this.markedAsUnread.get(conversationId);
-    const conversation = this.stored.get(conversationId);
-    this.markedAsUnread.delete(conversationId);
-    if (!latestMessageId || !conversation) return;
-
-    // The message may have been reported as read just before the chat was marked as unread. It has to be reported
-    // again.
-    this.viewReportedAt.delete(latestMessageId);
-    await this.viewedMessage(conversation, latestMessageId);
+  getMessage(conversationMessageId: number, conversationId: number): Promise<void> {
+    return this.messageSync.getMessage(conversationMessageId, conversationId);
   }
 
-  override closeConversation(conversationId: number): void {
-    this.markedAsUnread.delete(conversationId);
-    super.closeConversation(conversationId);
-  }
-
-  /** Deletes a message for everybody. It reappears if the server refuses. */
-  async markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
-    const { conversationMessageId } = message;
-    const deletorId = this.account.getCurrentUser().userAccountId;
-    await this.changeMessage(message, conversation, { deleted: Date.now(), deletorId });
-
-    const request = this.socket.request(
-      'deleteMessage',
-      { ...conversationKey(conversation), conversationMessageId },
-      this.clubOf(conversation),
-    );
-    const answer = await toastOnError(this.toasts, request);
-    const notDeleted = { deleted: NOT_DELETED, deletorId: undefined };
-    const changedChat = answer
-      ? await this.stored.mergeMessages(conversation.conversationId, [answer.conversationMessage])
-      : await this.changeMessage(message, conversation, notDeleted);
-    if (changedChat) {
-      this.runInBackground(this.loadMissingContent(changedChat));
-    }
-    return !!answer;
-  }
-
-  private changeMessage(
-    { conversationMessageId }: ConversationMessage,
-    { conversationId }: Conversation,
-    changes: Partial<ConversationMessage>,
+  getMergeConversationMessages(
+    conversationId: number,
+    messages: readonly ConversationMessage[],
   ): Promise<Conversation | undefined> {
-    return this.stored.changeMessages(conversationId, (message) => {
-      const isChangedMessage = message.conversationMessageId === conversationMessageId;
-      return isChangedMessage ? { ...message, ...changes } : undefined;
-    });
+    return this.messageSync.getMergeConversationMessages(conversationId, messages);
   }
 
-  /**
-   * Deletes the message of a poll that the person gave up after an error, as the message may have arrived without its
-   * question.
-   */
-  async deleteAbandonedPoll(conversationId: number): Promise<void> {
-    const pollMessage = this.unfinishedPolls.get(conversationId);
-    if (!pollMessage) return;
+  withNewestMessages(conversations: readonly Conversation[], maxMessages: number): Promise<Conversation[]> {
+    return this.messageSearch.withNewestMessages(conversations, maxMessages);
+  }
 
-    this.unfinishedPolls.delete(conversationId);
-    await this.loadMissedMessages(conversationId).catch((error: unknown) => this.logUnexpectedError(error));
-    const chat = this.stored.get(conversationId);
-    const sentMessage = chat?.messages.find(
-      (message) => isSent(message) && message.sentLocal === pollMessage.sentLocal && !message.poll,
-    );
-    if (chat && sentMessage) {
-      await this.markAsDeleted(sentMessage, chat);
-    }
+  newMessage(message: string, chat?: Conversation): ConversationMessage {
+    return this.sending.newMessage(message, chat);
+  }
+
+  prepareMessage(conversationId: number, message: string): Promise<void> {
+    return this.drafts.prepareMessage(conversationId, message);
+  }
+
+  preSendMessage(message: ConversationMessage, conversation: Conversation, bot?: BotOptions): Promise<void> {
+    return this.sending.preSendMessage(message, conversation, bot);
+  }
+
+  /** Sends a message to a conversation, or with `broadcast` to several people individually. */
+  sendMessageMkII(
+    message: ConversationMessage,
+    conversation?: Conversation,
+    showSentIndicator?: boolean,
+    broadcast?: boolean,
+    userAccountIds?: number[],
+    bot?: BotOptions,
+    list?: BroadcastList,
+  ): Promise<SentMessage | undefined> {
+    return conversation && !broadcast
+      ? this.sending.sendToChat(message, conversation, bot)
+      : this.sending.sendBroadcast(message, userAccountIds, { showSentIndicator, list });
+  }
+
+  sendMessage(message: ConversationMessage, conversation: Conversation): Promise<SentMessage | undefined> {
+    return this.sending.sendMessage(message, conversation);
+  }
+
+  sendStatusMessage(key: ChatStatusMessage, conversationId: number, data?: string): Promise<void> {
+    return this.sending.sendStatusMessage(key, conversationId, data);
+  }
+
+  sendPollMessage(conversationId: number): Promise<SentMessage | undefined> {
+    return this.newPolls.sendPollMessage(conversationId);
+  }
+
+  sendAutoMessage(fields: Record<string, unknown>): Promise<string> {
+    return this.sending.sendAutoMessage(fields);
+  }
+
+  markAsDeleted(message: ConversationMessage, conversation: Conversation): Promise<boolean> {
+    return this.sending.markAsDeleted(message, conversation);
+  }
+
+  registeredDelivered(conversation: Conversation, conversationMessageId: number): void {
+    this.deliveryReceipts.registeredDelivered(conversation, conversationMessageId);
+  }
+
+  viewedMessage(conversation: Conversation, conversationMessageId: number): Promise<void> {
+    return this.readReceipts.viewedMessage(conversation, conversationMessageId);
+  }
+
+  markUnread(conversationId: number): Promise<boolean> {
+    return this.readReceipts.markUnread(conversationId);
+  }
+
+  fetchAttachmentData(attachment: Attachment, conversation: Conversation): Promise<void> {
+    return this.messageFiles.fetchAttachmentData(attachment, conversation);
+  }
+
+  fetchAttachmentsData(conversation: Conversation, conversationMessageId?: number): Promise<void> {
+    return this.messageFiles.fetchAttachmentsData(conversation, conversationMessageId);
+  }
+
+  processAttachmentData(
+    objectData: ObjectData,
+    sketch?: SketchData,
+    session?: SessionData,
+  ): Promise<Conversation | undefined> {
+    return this.messageFiles.processAttachmentData(objectData, sketch, session);
+  }
+
+  getMessageAttachments(message: ConversationMessage): Promise<ConversationMessage> {
+    return this.messageFiles.getMessageAttachments(message);
+  }
+
+  getCustomPracticeJson(customPracticeId: number): Promise<{ sketch?: SketchData }> {
+    return this.messageFiles.getCustomPracticeJson(customPracticeId);
+  }
+
+  getSessionEntityJson(sessionEntityId: number): Promise<{ session?: SessionData }> {
+    return this.messageFiles.getSessionEntityJson(sessionEntityId);
+  }
+
+  wsGetMessage(
+    conversation: Conversation,
+    conversationMessageId: number,
+  ): Promise<Reply<'getConversationMessage'> | undefined> {
+    return this.quotes.wsGetMessage(conversation, conversationMessageId);
+  }
+
+  fetchQuoted(conversation: Conversation): Promise<void> {
+    return this.quotes.fetchQuoted(conversation);
+  }
+
+  fetchPollData(
+    message: ConversationMessage,
+    returnMessage?: boolean,
+  ): Promise<ConversationMessage | undefined> {
+    return this.messagePolls.fetchPollData(message, returnMessage);
+  }
+
+  fetchPollsData(conversation: Conversation): Promise<void> {
+    return this.messagePolls.fetchPollsData(conversation);
+  }
+
+  updateChatPolls(pollNews: PollNews): Promise<void> {
+    return this.messagePolls.updateChatPolls(pollNews);
+  }
+
+  updateMessagePoll(
+    conversationMessageId: number,
+    poll: PollQuestion,
+    conversationId: number,
+  ): Promise<void> {
+    return this.messagePolls.updateMessagePoll(conversationMessageId, poll, conversationId);
   }
 
   /**
@@ -437,31 +397,79 @@ export class ChatService extends Sending {
     return resources;
   }
 
-  updateClubConversationLastMessageUsersMap(conversations: readonly Conversation[]): Map<number, Contact> {
-    return this.findLatestAuthors(conversations);
+  prepareStatusMessage(
+    text: string,
+    conversation: Pick<Conversation, 'title'>,
+    sender: { userAccountId?: number; firstName?: string } | undefined,
+    isOwn: boolean,
+  ): string {
+    return this.previews.prepareStatusMessage(text, conversation, sender, isOwn);
   }
 
-  /** Finds the authors of the latest messages in groups, by their `conversationUserId`. The person is left out. */
-  private findLatestAuthors(conversations: readonly Conversation[]): Map<number, Contact> {
-    const authorsById = new Map<number, Contact>();
-    for (const { conversationUsers, latestMessage, userConversationData } of conversations) {
-      const authorId = latestMessage?.conversationUserId;
-      const isOwnMessage = authorId === userConversationData?.conversationUserId;
-      const isGroup = conversationUsers.filter(isInConversation).length > 2;
-      if (!authorId || isOwnMessage || !isGroup) continue;
+  updateRecentMessage(conversation: Conversation): Conversation {
+    return this.previews.updateRecentMessage(conversation);
+  }
 
-      const author = conversationUsers.find((user) => user.conversationUserId === authorId);
-      const contact = author && this.addressBook.getLoadedContact(author.userAccountId);
-      if (contact) {
-        authorsById.set(authorId, contact);
-      }
-    }
-    return authorsById;
+  sanitizeString(
+    text: string,
+    sender?: Pick<ConversationUser, 'userAccountId' | 'firstName'> | null,
+  ): string {
+    return this.previews.sanitizeString(text, sender);
+  }
+
+  updateClubConversationLastMessageUsersMap(conversations: readonly Conversation[]): Map<number, Contact> {
+    return this.display.updateClubConversationLastMessageUsersMap(conversations);
+  }
+
+  updateConversation(title: string, description: string, conversationId: number): Promise<boolean> {
+    return this.settings.updateConversation(title, description, conversationId);
+  }
+
+  toggleArchiveChat(
+    conversation: Conversation,
+    overrideToggle?: typeof ARCHIVE_CHAT | typeof RESTORE_CHAT | typeof SWITCH_ARCHIVED,
+  ): Promise<boolean> {
+    return this.settings.toggleArchiveChat(conversation, overrideToggle);
+  }
+
+  muteConversation(conversation: Conversation, muteUntil: number): Promise<boolean> {
+    return this.settings.muteConversation(conversation, muteUntil);
+  }
+
+  toggleSilenceConversation(conversation: Conversation, silence?: boolean): Promise<boolean> {
+    return this.settings.toggleSilenceConversation(conversation, silence);
+  }
+
+  async reportConversation(conversationId: number, description: string): Promise<'success' | false> {
+    const { offline } = await this.offlineCheck.checkNow();
+    if (offline) return false;
+
+    const request = this.socket.request('reportConversation', { conversationId, description });
+    const answer = await toastOnError(this.toasts, request);
+    return answer && answer.conversationReported ? 'success' : false;
+  }
+
+  conversationAddUser(
+    conversation: Conversation,
+    targetUserAccountId: number,
+  ): Promise<ConversationUser[] | false> {
+    return this.members.conversationAddUser(conversation, targetUserAccountId);
+  }
+
+  conversationRemoveUser(
+    conversation: Conversation,
+    targetUserAccountId: number,
+  ): Promise<'success' | false> {
+    return this.members.conversationRemoveUser(conversation, targetUserAccountId);
+  }
+
+  makeUserArray(conversation: Conversation): Observable<Map<number, Contact | CurrentUser>> {
+    return this.members.makeUserArray(conversation);
   }
 
   /** For support staff: shows the clubs of a conversation's members, and their versions of the app. */
   async conversationsUsersAppVersions(conversationId: number): Promise<void> {
-    const conversations = await firstValueFrom(this.getViewConversations());
+    const conversations = await firstValueFrom(this.display.getViewConversations());
     const conversation = conversations?.find((other) => other.conversationId === conversationId);
     if (!conversation) {
       void this.toasts.presentToastWithOptions('chatView.noConversations');
@@ -479,267 +487,7 @@ export class ChatService extends Sending {
     const lines = members.map(describeAppVersions);
     await this.toasts.presentToastWithOptions(lines.join('\n'), 'chatView.appVersions', 'top');
   }
-
-  redisNewMessagesCount(userAccountId: number, action: 'reset'): void {
-    const isOwn = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (isOwn && action === 'reset') {
-      this.updateNewMessageCount();
-    }
-  }
-
-  /**
-   * Creates a conversation on the server. For a new group, it also sends the first status message and uploads the
-   * picture.
-   */
-  private async createConversation(
-    options: Partial<NewConversation>,
-    imageData?: string,
-  ): Promise<Conversation | undefined> {
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return undefined;
-
-    void this.toasts.dismiss(CREATE_ERROR_TOAST);
-    const localId = 1 + Math.floor(Math.random() * MAX_LOCAL_ID);
-    const request: NewConversation = {
-      localId,
-      userAccountIds: [],
-      title: '',
-      image: '',
-      labels: null,
-      ...options,
-    };
-    const temporaryChat = this.buildTemporaryConversation(request);
-    const isIndividualChat = !request.conversationType;
-    if (isIndividualChat) {
-      await this.stored.upsert(NEW_CONVERSATION_ID, () => temporaryChat);
-    }
-    try {
-      return await this.requestConversation(request, temporaryChat, imageData);
-    } catch (error) {
-      return this.handleCreateError(error, request);
-    } finally {
-      const isStillShown = this.stored.get(NEW_CONVERSATION_ID)?.localId === localId;
-      if (isStillShown) {
-        await this.stored.remove([NEW_CONVERSATION_ID]);
-      }
-    }
-  }
-
-  private async requestConversation(
-    request: NewConversation,
-    temporaryChat: Conversation,
-    imageData: string | undefined,
-  ): Promise<Conversation | undefined> {
-    const { conversationId, conversationHash } = await this.socket.request('createConversation', request, {
-      timeLimit: CREATE_CHAT_TIMEOUT_MS,
-    });
-    // The server may have found an existing conversation.
-    const isNew = !this.stored.get(conversationId);
-    if (isNew) {
-      this.recordNewChat(request);
-    }
-
-    const loadedChat = await this.getConversationWs(conversationId, conversationHash);
-    // The conversation exists now, so it is opened even if it couldn't be loaded.
-    const createdChat = loadedChat || {
-      ...temporaryChat,
-      conversationId,
-      conversationHash,
-      localId: undefined,
-    };
-    const storedChat =
-      this.stored.get(conversationId) ?? (await this.stored.upsert(conversationId, () => createdChat));
-    if (isNew && storedChat.conversationType === 'Group') {
-      await this.finishNewGroup(storedChat, request, imageData);
-    }
-    return this.stored.get(conversationId);
-  }
-
-  /**
-   * Shows why a conversation couldn't be created. If it has too many members, it suggests a broadcast instead, and if an
-   * adult would be alone with a child, a group with another adult. Returns the group if the person creates it.
-   */
-  private async handleCreateError(
-    error: unknown,
-    { description, userAccountIds }: NewConversation,
-  ): Promise<Conversation | undefined> {
-    if (!(error instanceof RequestError)) throw error;
-    if (needsOtherAdult(error)) return this.offerGroup(error.message, userAccountIds);
-
-    const refusal = error.data as { message?: string } | undefined;
-    const hasTooManyMembers = refusal?.message?.includes('256 users');
-    if (hasTooManyMembers) {
-      await this.offerBroadcast();
-      return undefined;
-    }
-    const isPersonWaiting = description !== DEFAULT_TEAM_CHAT_DESCRIPTION;
-    if (isPersonWaiting && error.reason !== 'signedOut') {
-      void this.toasts.presentError(CREATE_ERROR_TOAST, error.message, 'chatView.errorCreating');
-    }
-    return undefined;
-  }
-
-  private recordNewChat({ contactLabelIds, checkExisting }: NewConversation): void {
-    const isAutomaticChat = checkExisting;
-    if (contactLabelIds && !isAutomaticChat) {
-      this.userActions.record('createTeamChat');
-    }
-    this.userActions.recordOnce('startedChat');
-  }
-
-  /** The conversation as the lists show it until the server has created it. */
-  private buildTemporaryConversation(request: NewConversation): Conversation {
-    const { userAccountId } = this.account.getCurrentUser();
-    const { addressBookId } = request.club ? this.clubs.SUPPORT_USER : this.clubs.getCurrentClub();
-    const now = Date.now();
-    return {
-      conversationId: NEW_CONVERSATION_ID,
-      conversationHash: '',
-      localId: request.localId,
-      title: request.title,
-      description: 'individual chat',
-      image: request.image,
-      creatorId: userAccountId,
-      startDateTimestamp: now,
-      conversationType: request.conversationType ?? 'Standard',
-      broadcast: false,
-      labels: request.labels,
-      addressBookId,
-      conversationUsers: request.userAccountIds.map((id) => createTemporaryUser(id, now)),
-      messages: [],
-      latestMessage: null,
-      latestMessageId: null,
-      pinnedMessageId: null,
-    };
-  }
-
-  /** Sends the first status message of a new group, and uploads its picture. */
-  private async finishNewGroup(
-    conversation: Conversation,
-    { checkExisting, broadcast }: NewConversation,
-    imageData?: string,
-  ): Promise<void> {
-    if (broadcast) return;
-
-    const { conversationId, labels } = conversation;
-    const isAutomaticChat = checkExisting;
-    const status = isAutomaticChat ? ChatStatusMessage.autoGenerated : ChatStatusMessage.createdGroupChat;
-    await this.sendStatusMessage(status, conversationId);
-    const isTeamChat = !!labels?.length;
-    if (imageData && !isTeamChat) {
-      await this.uploadGroupImage(conversation, imageData);
-    }
-  }
-
-  /** Uploads the picture of a group, a PNG in base64. */
-  async uploadGroupImage(conversation: Conversation, imageData: string): Promise<void> {
-    const { conversationId } = conversation;
-    const { userAccountId, userHash } = this.account.getCurrentUser();
-    const fields = {
-      ...conversationKey(conversation),
-      imageData: encodeURIComponent(imageData.replace('data:image/png;base64,', '')),
-      userAccountId,
-      userHash: encodeURIComponent(userHash),
-    };
-    const path = '/brivel/Conversation/UpdateConversationImage.do?dec=none';
-    try {
-      const answer = await firstValueFrom(this.http.brivelPost(path, fields));
-      const image: string = JSON.parse(answer).conversationImageUrl;
-      await this.stored.change(conversationId, (chat) => ({ ...chat, image, localImage: undefined }));
-      await this.sendStatusMessage(ChatStatusMessage.changedGroupImage, conversationId);
-    } catch (error) {
-      console.warn('The picture of the group was not taken', error);
-      void this.toasts.presentToast('chatView.imageFailed');
-    }
-  }
-
-  private async offerGroup(explanation: string, userAccountIds: number[]): Promise<Conversation | undefined> {
-    const wantsGroup = await this.alerts.confirm(
-      'chatView.needsOtherAdult.header',
-      explanation,
-      'chatView.needsOtherAdult.newGroup',
-    );
-    const group = wantsGroup ? await this.utils.chooseGroupMembers(userAccountIds) : undefined;
-    return group && this.createOrFindConversation(group);
-  }
-
-  private async offerBroadcast(): Promise<void> {
-    const text = (key: string) => this.language.text(`chatView.tooMany.${key}`);
-    const wantsBroadcast = await this.alerts.confirm(
-      undefined,
-      markup`<strong>${text('header')}</strong><br/><br/>${text('limit')}<br/><br/>${text('advice')}`,
-      'chatView.tooMany.broadcast',
-      'Cancel',
-      { backdropDismiss: false },
-    );
-    if (wantsBroadcast) {
-      await this.utils.startNew(ChatType.BROADCAST, this.account.getCurrentUser());
-    }
-  }
-
-  /** Adds members to a conversation, or replaces those that are already there. */
-  private async updateParticipants(conversationId: number, users: ConversationUser[]): Promise<void> {
-    await this.stored.change(conversationId, (chat) => {
-      // Everybody keeps their place, because the two people of a one-to-one chat have to come first.
-      const usersById = new Map(
-        [...chat.conversationUsers, ...users].map((user) => [user.conversationUserId, user]),
-      );
-      const changed: Conversation = { ...chat, conversationUsers: [...usersById.values()] };
-      const ownEntry = chat.userConversationData;
-      const newOwnEntry = users.find((user) => user.conversationUserId === ownEntry?.conversationUserId);
-      // The signed-in person may be one of the changed members. If they have left, they can't write in the chat any
-      // more.
-      if (newOwnEntry) {
-        changed.userConversationData = { ...ownEntry, ...newOwnEntry };
-      }
-      return changed;
-    });
-  }
-
-  /** Sends a request that changes the person's own settings for a conversation, and stores the result. */
-  private async changeOwnSettings(
-    { conversationId }: Conversation,
-    sendRequest: () => Promise<{ conversationUser: ConversationUser }>,
-  ): Promise<boolean> {
-    const { offline } = await this.offlineCheck.checkNow();
-    if (offline) return false;
-
-    const answer = await toastOnError(this.toasts, sendRequest());
-    if (answer) {
-      await this.updateUserConversationData(conversationId, answer.conversationUser);
-    }
-    return !!answer;
-  }
-
-  private async updateUserConversationData(
-    conversationId: number,
-    ownEntry: ConversationUser,
-    otherChanges: Partial<Conversation> = {},
-  ): Promise<void> {
-    await this.stored.change(conversationId, (chat) => ({
-      ...chat,
-      ...otherChanges,
-      userConversationData: { ...chat.userConversationData, ...ownEntry },
-    }));
-  }
 }
-
-/** A participant of a conversation that the server hasn't created yet. */
-const createTemporaryUser = (userAccountId: number, joinedDateTimestamp: number): ConversationUser => ({
-  conversationUserId: -1,
-  conversationId: NEW_CONVERSATION_ID,
-  userAccountId,
-  firstName: '',
-  deleted: NOT_DELETED,
-  joinedDateTimestamp,
-  removedDateTimestamp: -1,
-  sentId: 0,
-  sentDateTimestamp: -1,
-  deliveredId: 0,
-  deliveredDateTimestamp: -1,
-  viewedId: 0,
-  viewedDateTimestamp: -1,
-});
 
 /** A line with a member's clubs and the versions of the app that they use. */
 function describeAppVersions({ firstName, lastName, dravoVouchers = [], brivelSettings }: Contact): string {
@@ -748,11 +496,4 @@ function describeAppVersions({ firstName, lastName, dravoVouchers = [], brivelSe
     .filter(([, version]) => version)
     .map(([appName, version]) => `${appName}>>${version}`);
   return `${firstName} ${lastName} : ${clubs} ${versions.join(', ')}`;
-}
-
-function hasSameEntries<Key, Value>(
-  first: ReadonlyMap<Key, Value>,
-  second: ReadonlyMap<Key, Value>,
-): boolean {
-  return first.size === second.size && [...first].every(([key, value]) => second.get(key) === value);
 }

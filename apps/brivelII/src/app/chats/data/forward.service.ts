@@ -12,7 +12,7 @@ import { MINUTE_MS } from '@common/time';
 import type { ConversationMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import { BehaviorSubject } from 'rxjs';
-import { ChatService } from './chat.service';
+import { MessageSendingService } from './message-sending.service';
 import {
   type ChatRecipient,
   existingChats,
@@ -37,7 +37,7 @@ interface ChatRefusal {
 /** Forwards a message to people, teams and chats. */
 @Service()
 export class ForwardService {
-  private readonly chats = inject(ChatService);
+  private readonly sending = inject(MessageSendingService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -161,11 +161,8 @@ export class ForwardService {
 
   /** Sends a message to each member individually. If the server refuses, shows the reason and returns false. */
   private async sendToMembers(message: ConversationMessage, memberIds: number[]): Promise<boolean> {
-    const conversation = undefined;
-    const showSentIndicator = false;
-    const isBroadcast = true;
     try {
-      await this.chats.sendMessageMkII(message, conversation, showSentIndicator, isBroadcast, memberIds);
+      await this.sending.sendBroadcast(message, memberIds);
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -197,7 +194,7 @@ export class ForwardService {
         const { conversationId, conversationHash } = chat;
         const chatMessage = { ...message, conversationId, conversationHash };
         const emailIds = emailIdsByChat?.get(chat);
-        return this.chats.sendMessage(chatMessage, chat, { persisted: true }, emailIds, onError);
+        return this.sending.sendMessage(chatMessage, chat, { emailUserAccountIds: emailIds, onError });
       }),
     );
     const refusingChats = chats.filter((_, index) => !sentMessages[index]);

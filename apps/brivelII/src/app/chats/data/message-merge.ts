@@ -1,5 +1,5 @@
 import { isDeletedMessage } from '@common/conversations';
-import type { Attachment, ConversationMessage } from '@common/wire/chats';
+import type { Attachment, Conversation, ConversationMessage } from '@common/wire/chats';
 
 /** Merges new messages into a list and sorts it. A new version of a message replaces the old one. */
 export function mergeMessages(
@@ -211,4 +211,14 @@ function updateMessageIndexes(messages: ConversationMessage[]): ConversationMess
     message.messageIndex = index;
   });
   return messages;
+}
+
+/** Sets `latestMessage` to the last sent message in the list, unless `latestMessage` is newer. */
+export function updateLatestMessage(conversation: Conversation): Conversation {
+  const latestMessage = conversation.messages.filter(isSent).at(-1);
+  if (!latestMessage) return conversation;
+
+  const latestMessageId = latestMessage.conversationMessageId;
+  const isOlder = latestMessageId < (conversation.latestMessageId ?? 0);
+  return isOlder ? conversation : { ...conversation, latestMessage, latestMessageId };
 }

@@ -71,6 +71,8 @@ import { ChatMessageComponent } from '../components/chat-message.component';
 import { ChatProfileComponent } from '../components/chat-profile.component';
 import { MessageBlockComponent } from '../components/message-block.component';
 import { SupportMessageComponent } from '../components/support-message.component';
+import { ChatDisplayService } from '../data/chat-display.service';
+import { ChatDraftsService } from '../data/chat-drafts.service';
 import { lateJoinTimestamp } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
@@ -83,7 +85,10 @@ import {
 import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
+import { MessagePreviewService } from '../data/message-preview.service';
+import { MessageSyncService } from '../data/message-sync.service';
 import { firstUnreadMessageId, marksMessagesByHand } from '../data/message-view';
+import { ReadReceiptsService } from '../data/read-receipts.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
 
 /** While the newest message is at most this far below the visible area, the chat scrolls along with new messages. */
@@ -137,6 +142,11 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly previews = inject(MessagePreviewService);
+  private readonly display = inject(ChatDisplayService);
+  private readonly drafts = inject(ChatDraftsService);
+  private readonly readReceipts = inject(ReadReceiptsService);
+  private readonly messageSync = inject(MessageSyncService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
@@ -165,7 +175,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly currentUser = toSignal(this.account.currentUser, { initialValue: noUser });
   protected readonly currentClub = toSignal(this.clubs.currentClub, { initialValue: noClub });
   protected readonly conversation = toSignal(
-    toObservable(this.chatId).pipe(switchMap((id) => this.chats.watchConversation(id))),
+    toObservable(this.chatId).pipe(switchMap((id) => this.display.watchConversation(id))),
   );
   protected readonly userMap = toSignal(
     toObservable(this.conversation).pipe(
@@ -325,7 +335,7 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     if (!chat || this.notInConversation()) return undefined;
     const joinedAt = lateJoinTimestamp(chat);
-    return joinedAt ? this.chats.youJoined(joinedAt) : undefined;
+    return joinedAt ? this.previews.youJoined(joinedAt) : undefined;
   });
   /** The translation key of the text that invites the person to write the first message. */
   protected readonly emptyChatTextKey = computed(() => {
@@ -469,7 +479,7 @@ export class ChatPage extends NoAlertBannerPage {
     setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
     await this.switchToClubOfChat(updatedChat);
     void this.chats.wsSyncConversations();
-    await this.chats.openedConversation(updatedChat);
+    await this.readReceipts.openedConversation(updatedChat);
     void this.doActivityCheck(updatedChat);
     if (this.isSupport()) {
       void this.assistant.doSupportLoad();
@@ -487,7 +497,7 @@ export class ChatPage extends NoAlertBannerPage {
     };
     const timeout = setTimeout(showStoredMessages, LOADING_TIMEOUT_MS);
     try {
-      await this.chats.loadMissedMessages(storedChat.conversationId);
+      await this.messageSync.loadMissedMessages(storedChat.conversationId);
       await this.loadMessagesUntilUnread(storedChat.conversationId);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -710,7 +720,7 @@ export class ChatPage extends NoAlertBannerPage {
   }
 
   protected async quoteMessage(message: ConversationMessage): Promise<void> {
-    await this.chats.setQuotedMessage(this.chatId(), message);
+    await this.drafts.setQuotedMessage(this.chatId(), message);
   }
 
   protected async markAsDeleted(message: ConversationMessage): Promise<void> {
@@ -967,7 +977,8 @@ export class ChatPage extends NoAlertBannerPage {
       // Unsent messages have no id, so there is no gap after them.
       const areBothSent = idAbove > 0 && message.previousMessageId > 0;
       const hasGapAbove = areBothSent && message.previousMessageId !== idAbove;
-      if (hasGapAbove && !this.chats.areEarlierMessagesLoaded(message.conversationMessageId)) return message;
+      if (hasGapAbove && !this.messageSync.areEarlierMessagesLoaded(message.conversationMessageId))
+        return message;
     }
     return undefined;
   }
@@ -983,7 +994,7 @@ export class ChatPage extends NoAlertBannerPage {
     if (!conversation || !newestMessage) return;
 
     const isVisible = !this.state.isPaused && this.isNewestMessageVisible();
-    const isKeptUnread = this.chats.isKeptUnread(conversation.conversationId);
+    const isKeptUnread = this.readReceipts.isKeptUnread(conversation.conversationId);
     if (!isVisible || isKeptUnread || this.areUnreadMessagesMissing(conversation)) return;
 
     const lastReadId = conversation.userConversationData?.viewedId ?? 0;

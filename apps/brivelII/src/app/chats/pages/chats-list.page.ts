@@ -60,7 +60,11 @@ import {
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
+import { ConversationSyncService } from '../data/conversation-sync.service';
+import { MessageSearchService } from '../data/message-search.service';
 import { marksMessagesByHand } from '../data/message-view';
+import { ReadReceiptsService } from '../data/read-receipts.service';
+import { StoredConversationsService } from '../data/stored-conversations.service';
 
 /** Pulling the list down this many times as far as for a normal refresh loads all chats again. */
 const BIG_PULL_PROGRESS = 3;
@@ -101,6 +105,10 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly stored = inject(StoredConversationsService);
+  private readonly conversationSync = inject(ConversationSyncService);
+  private readonly messageSearch = inject(MessageSearchService);
+  private readonly readReceipts = inject(ReadReceiptsService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly language = inject(LanguageService);
@@ -123,7 +131,7 @@ export class ChatsListPage implements ViewDidEnter {
   private readonly club = toSignal(inject(ClubService).currentClub, { initialValue: noClub });
   private readonly clubCode = computed(() => this.club().club);
   protected readonly areChatsReady = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly hasSyncFailed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
+  private readonly hasSyncFailed = toSignal(this.conversationSync.hasSyncFailed, { initialValue: false });
   /** True if the list of chats couldn't be loaded. */
   protected readonly isListUnavailable = computed(
     () => this.hasSyncFailed() && !this.areChatsReady() && !this.conversations()?.length,
@@ -169,7 +177,8 @@ export class ChatsListPage implements ViewDidEnter {
       this.searchText().trim()
         ? { text: this.searchText(), chats: untracked(this.allConversations) ?? [] }
         : undefined,
-    loader: ({ params, abortSignal }) => this.chats.findChatsWithText(params.chats, params.text, abortSignal),
+    loader: ({ params, abortSignal }) =>
+      this.messageSearch.findChatsWithText(params.chats, params.text, abortSignal),
   });
   protected readonly unreadCountPopover = signal<{ event: Event; count: number } | undefined>(undefined);
   protected readonly viewConversations = computed(() => {
@@ -375,7 +384,7 @@ export class ChatsListPage implements ViewDidEnter {
   protected async updateOpenChat(conversationId: number): Promise<void> {
     const isAlreadyOpen = conversationId === this.openChatId();
     if (isAlreadyOpen) {
-      void this.chats.markAsReadAgain(conversationId);
+      void this.readReceipts.markAsReadAgain(conversationId);
     }
     if (this.isMobile) {
       await this.navigation.navigateForward(`/app/chats/open/${conversationId}`);
@@ -474,10 +483,7 @@ export class ChatsListPage implements ViewDidEnter {
     if (pullProgress > BIG_PULL_PROGRESS) {
       void this.reloadAllChats(showResult);
     } else {
-      const isFullSync = false;
-      const isLastDayOnly = false;
-      const canReuseRequest = false;
-      await this.chats.wsSyncConversations(isFullSync, isLastDayOnly, showResult, canReuseRequest);
+      await this.conversationSync.sync({ onResult: showResult, canReuseRequest: false });
     }
     setTimeout(() => {
       this.doRefreshOnce = false;
@@ -488,7 +494,7 @@ export class ChatsListPage implements ViewDidEnter {
   /** Returns a function that receives the loaded chats, and says how many of them have new messages. */
   private createRefreshCallback(): (conversations?: Conversation[]) => void {
     const previousMessageIds = new Map(
-      this.chats.storedConversations.map((chat) => [chat.conversationId, chat.latestMessageId]),
+      this.stored.list.map((chat) => [chat.conversationId, chat.latestMessageId]),
     );
     return (conversations) => {
       // If all chats were loaded again, the list contains every chat. Only chats with a new latest message count as
@@ -501,8 +507,7 @@ export class ChatsListPage implements ViewDidEnter {
   }
 
   protected retryLoading(): void {
-    const isFullSync = true;
-    void this.chats.wsSyncConversations(isFullSync);
+    void this.conversationSync.sync({ full: true });
   }
 
   protected async explainOptimised(): Promise<void> {

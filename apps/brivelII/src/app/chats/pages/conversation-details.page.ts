@@ -49,7 +49,9 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { of, switchMap } from 'rxjs';
 import { reportChat } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
-import { ARCHIVE_CHAT, ChatService, RESTORE_CHAT } from '../data/chat.service';
+import { ChatDisplayService } from '../data/chat-display.service';
+import { ARCHIVE_CHAT, ChatSettingsService, RESTORE_CHAT } from '../data/chat-settings.service';
+import { ChatService } from '../data/chat.service';
 import { findOwnChatPartner } from '../data/conversation-display';
 
 const MIN_TITLE_LENGTH = 3;
@@ -85,6 +87,8 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
+  private readonly settings = inject(ChatSettingsService);
+  private readonly display = inject(ChatDisplayService);
   private readonly cropper = inject(CropperService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
@@ -99,7 +103,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
   readonly currentUser = input.required<CurrentUser>();
 
   protected readonly conversation = toSignal(
-    toObservable(this.conversationId).pipe(switchMap((id) => this.chats.watchConversation(id))),
+    toObservable(this.conversationId).pipe(switchMap((id) => this.display.watchConversation(id))),
   );
   /** The event of a match's chat. */
   protected readonly event = toSignal(
@@ -338,7 +342,7 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
       isRound,
     );
     if (croppedImage && croppedImage !== 'removeImage' && croppedImage.imageData) {
-      await this.chats.uploadGroupImage(chat, croppedImage.imageData);
+      await this.settings.uploadGroupImage(chat, croppedImage.imageData);
     }
   }
 

@@ -8,7 +8,8 @@ import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
-import { ChatService, type ConversationInput } from '../data/chat.service';
+import type { ConversationInput } from '../data/chat-creation.service';
+import { ChatService } from '../data/chat.service';
 
 /** Shows the text of a deleted message to people who may still see it. */
 @Component({

@@ -13,6 +13,7 @@ import type { Conversation, ConversationMessage, ConversationUser } from '@commo
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { ChatMessageComponent } from '../components/chat-message.component';
+import { ChatDisplayService } from '../data/chat-display.service';
 import { ChatService } from '../data/chat.service';
 import { isBroadcastOutbox } from '../data/conversation-display';
 import { usersWithReceipt } from '../data/message-view';
@@ -83,6 +84,7 @@ const PEOPLE_BATCH_SIZE = 100;
 })
 export class MessageInfoComponent extends ModalScreen<void> {
   private readonly chats = inject(ChatService);
+  private readonly display = inject(ChatDisplayService);
 
   readonly message = input.required<ConversationMessage>();
   readonly conversation = input.required<Conversation>();
@@ -90,7 +92,7 @@ export class MessageInfoComponent extends ModalScreen<void> {
   protected readonly currentUser = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
   private readonly currentConversation = toSignal(
     toObservable(this.conversation).pipe(
-      switchMap(({ conversationId }) => this.chats.watchConversation(conversationId)),
+      switchMap(({ conversationId }) => this.display.watchConversation(conversationId)),
     ),
   );
   /**

@@ -13,7 +13,8 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ChatService, type ConversationInput } from '../data/chat.service';
+import type { ConversationInput } from '../data/chat-creation.service';
+import { ChatService } from '../data/chat.service';
 
 /** The last step before a group's or team's chat is created: its name, picture and members. */
 @Component({

@@ -12,6 +12,7 @@ import { findActiveChats, hasOnlyOwnBroadcasts, tilesForEmptyPane } from '../dat
 import { ChatTargetService } from '../data/chat-target.service';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
+import { ConversationSyncService } from '../data/conversation-sync.service';
 
 const chatTypeIcons: Partial<Record<ChatType, string>> = {
   [ChatType.SUPPORT]: 'headset',
@@ -111,9 +112,10 @@ export class NoChatSelectedComponent {
   private readonly targets = inject(ChatTargetService);
   private readonly utils = inject(ChatUtilsService);
   private readonly chats = inject(ChatService);
+  private readonly conversationSync = inject(ConversationSyncService);
   private readonly conversations = toSignal(this.chats.getViewConversations());
   private readonly areChatsReady = toSignal(this.chats.chatsReady2022, { initialValue: false });
-  private readonly hasSyncFailed = toSignal(this.chats.hasSyncFailed, { initialValue: false });
+  private readonly hasSyncFailed = toSignal(this.conversationSync.hasSyncFailed, { initialValue: false });
   private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   protected readonly chatTypeIcons = chatTypeIcons;

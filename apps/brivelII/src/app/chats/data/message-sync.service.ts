@@ -1,52 +1,46 @@
-import { SUPPORT_CLUB } from '@app/session/data/club.service';
-import { isWorthReporting, RequestError } from '@app/session/data/request-error';
+import { inject, Service } from '@angular/core';
+import { Router } from '@angular/router';
+import { ToastService } from '@app/platform/data/toast.service';
+import { isWorthReporting } from '@app/session/data/request-error';
 import { SyncTimeKey } from '@app/session/data/store/schema';
+import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
+import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isDeletedMessage, wasMemberWhenSent } from '@common/conversations';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Request } from '@common/wire/wire';
 import { filter, firstValueFrom } from 'rxjs';
-import { createMessageFilter } from './chat-list';
-import { conversationKey } from './conversations';
-import { MessageContent } from './message-content';
-import { isSent, unionMessages } from './message-merge';
+import { conversationKey, logUnexpectedError, runInBackground } from './chat-requests';
+import { ChatUtilsService } from './chat-utils.service';
+import { ConversationSyncService } from './conversation-sync.service';
+import { DeliveryReceiptsService } from './delivery-receipts.service';
+import { MessageFilesService } from './message-files.service';
+import { isSent, updateLatestMessage } from './message-merge';
+import { MessagePollsService } from './message-polls.service';
+import { QuotedMessagesService } from './quoted-messages.service';
+import { StoredConversationsService } from './stored-conversations.service';
 
 /** If a request for messages isn't answered within this time, it can be sent again. */
 const REQUEST_RETRY_MS = 15_000;
 /** Messages that arrive within this time are merged together. */
 const MERGE_DELAY_MS = 200;
-
 /** In place of a message id, this requests all messages, and not only those after a certain one. */
 const NO_MESSAGE_ID = -1;
 
-interface MessageSource {
-  /** The pages of messages that are still to be read, beginning with the newest. */
-  pages: AsyncGenerator<readonly ConversationMessage[]>;
-  /** The messages that were already read. */
-  messages: ConversationMessage[];
-}
-
-/** Reads one page of each source in turn, until there are `maxMessages` in total or no pages are left. */
-async function readPagesInTurn(sources: readonly MessageSource[], maxMessages: number): Promise<void> {
-  let messageCount = 0;
-  let unfinishedSources = sources;
-  while (unfinishedSources.length) {
-    const sourcesWithPages: MessageSource[] = [];
-    for (const source of unfinishedSources) {
-      if (messageCount >= maxMessages) return;
-
-      const { value: pageMessages } = await source.pages.next();
-      if (pageMessages) {
-        source.messages.push(...pageMessages);
-        messageCount += pageMessages.length;
-        sourcesWithPages.push(source);
-      }
-    }
-    unfinishedSources = sourcesWithPages;
-  }
-}
-
 /** Loads new and older messages of the conversations, and merges them as they arrive. */
-export abstract class Messages extends MessageContent {
+@Service()
+export class MessageSyncService {
+  private readonly stored = inject(StoredConversationsService);
+  private readonly store = inject(StoreWorkerAdapterService);
+  private readonly router = inject(Router);
+  private readonly toasts = inject(ToastService);
+  private readonly socket = inject(WebsocketService);
+  private readonly utils = inject(ChatUtilsService);
+  private readonly conversationSync = inject(ConversationSyncService);
+  private readonly deliveryReceipts = inject(DeliveryReceiptsService);
+  private readonly quotes = inject(QuotedMessagesService);
+  private readonly messageFiles = inject(MessageFilesService);
+  private readonly messagePolls = inject(MessagePollsService);
+
   /** For each message id, the time at which the messages before it were requested. */
   private readonly fetchingMessageIds = new Map<number, number>();
   /** The ids of messages for which the messages before them were requested and have arrived. */
@@ -59,65 +53,12 @@ export abstract class Messages extends MessageContent {
 
   /** Loads a conversation from the device. If it isn't there, it is requested from the server. */
   async loadStoredConversationMessages(conversationId: number): Promise<Conversation | undefined> {
-    await firstValueFrom(this.chatsReady.pipe(filter(Boolean)));
+    await firstValueFrom(this.conversationSync.chatsReady.pipe(filter(Boolean)));
     const conversation = await this.stored.loadNewestMessages(conversationId);
     if (!conversation) return this.loadConversationForPage(conversationId);
 
-    this.runInBackground(this.loadMissingContent(conversation));
+    runInBackground(this.loadMissingContent(conversation));
     return conversation;
-  }
-
-  /**
-   * Searches all messages on the device, also those that aren't in memory. Returns the ids of the conversations that
-   * contain the text.
-   */
-  async findChatsWithText(
-    conversations: readonly Conversation[],
-    text: string,
-    signal: AbortSignal,
-  ): Promise<Set<number>> {
-    const containsText = createMessageFilter(text);
-    const foundIds = new Set<number>();
-    for (const { conversationId } of conversations) {
-      for await (const messages of this.stored.readMessagePages(conversationId)) {
-        if (signal.aborted) return foundIds;
-
-        if (messages.some(containsText)) {
-          foundIds.add(conversationId);
-          break;
-        }
-      }
-    }
-    return foundIds;
-  }
-
-  /**
-   * Adds messages from the device to the conversations. It reads one page of each conversation in turn, beginning with
-   * the newest pages, until there are `maxMessages` in total.
-   */
-  async withNewestMessages(
-    conversations: readonly Conversation[],
-    maxMessages: number,
-  ): Promise<Conversation[]> {
-    const sources = conversations.map((conversation) => ({
-      conversation,
-      pages: this.stored.readMessagePages(conversation.conversationId),
-      messages: [] as ConversationMessage[],
-    }));
-    try {
-      await readPagesInTurn(sources, maxMessages);
-    } catch (error) {
-      this.logUnexpectedError(error);
-    }
-    return sources.map(({ conversation, messages }) => {
-      if (!messages.length) return conversation;
-      return { ...conversation, messages: unionMessages(conversation.messages, messages) };
-    });
-  }
-
-  /** Removes older messages from memory when a chat is closed. */
-  closeConversation(conversationId: number): void {
-    this.runInBackground(this.stored.unloadOlderMessages(conversationId));
   }
 
   /** Loads all messages that were written or deleted since the conversation was last updated. */
@@ -155,7 +96,7 @@ export abstract class Messages extends MessageContent {
     const conversation = await this.findOrLoadConversation(conversationId);
     if (!conversation) return [];
 
-    this.reportDelivered(conversation);
+    this.deliveryReceipts.reportDelivered(conversation);
     const lastMessageId = lastReceivedMessageId ?? conversation.latestMessageId ?? NO_MESSAGE_ID;
     return this.requestMessages(conversation, lastMessageId);
   }
@@ -168,6 +109,51 @@ export abstract class Messages extends MessageContent {
   private async findOrLoadConversation(conversationId: number): Promise<Conversation | undefined> {
     const conversation = await this.stored.loadNewestMessages(conversationId);
     return conversation ?? this.loadConversationForPage(conversationId);
+  }
+
+  /** Loads a conversation for an open page. If the person may not see it, they are sent back to the list. */
+  private async loadConversationForPage(conversationId: number): Promise<Conversation | undefined> {
+    try {
+      return await this.conversationSync.loadConversation(conversationId);
+    } catch (error) {
+      // The conversation may have arrived with the list of chats in the meantime.
+      const conversation = await this.stored.loadNewestMessages(conversationId);
+      if (conversation) return conversation;
+
+      const isOnChatPage = this.router.url.includes('/app/chats/open');
+      if (isWorthReporting(error) && isOnChatPage) {
+        await this.router.navigateByUrl('/app/chats');
+        const isRefused = error instanceof RequestError && error.reason === 'refused';
+        void this.toasts.presentToast(isRefused ? 'chatView.notHere' : (error as Error).message);
+      }
+      return undefined;
+    }
+  }
+
+  /** Loads the messages after a certain one, or all changes since `syncTimestamp`. */
+  private async requestMessages(
+    conversation: Conversation,
+    lastReceivedMessageId: number,
+    syncTimestamp?: number,
+  ): Promise<ConversationMessage[]> {
+    const { conversationId } = conversation;
+    const request: Request<'syncConversationMessages'> = {
+      ...conversationKey(conversation),
+      lastReceivedMessageId,
+    };
+    if (syncTimestamp !== undefined) {
+      request.syncTimestamp = syncTimestamp;
+    }
+    const { conversationMessages } = await this.socket.request(
+      'syncConversationMessages',
+      request,
+      this.utils.clubOf(conversation),
+    );
+    const messagesToMerge = syncTimestamp
+      ? this.withoutOldDeletedMessages(conversationId, conversationMessages)
+      : conversationMessages;
+    await this.getMergeConversationMessages(conversationId, messagesToMerge);
+    return conversationMessages;
   }
 
   /** Loads older messages from the device or the server. Returns false if there are none. */
@@ -185,7 +171,7 @@ export abstract class Messages extends MessageContent {
     const isLoadedFromDevice = await this.stored.loadOlderMessages(conversationId);
     const conversation = this.stored.get(conversationId);
     if (isLoadedFromDevice && conversation) {
-      this.runInBackground(this.loadMissingContent(conversation));
+      runInBackground(this.loadMissingContent(conversation));
     }
     return isLoadedFromDevice || receivedCount > 0;
   }
@@ -204,13 +190,27 @@ export abstract class Messages extends MessageContent {
       await this.loadMessagesBefore(conversationId, conversationMessageId);
       this.idsWithEarlierMessages.add(conversationMessageId);
     } catch (error) {
-      this.logUnexpectedError(error);
+      logUnexpectedError(error);
     }
   }
 
   /** Whether the messages before this one were requested and have arrived. */
   areEarlierMessagesLoaded(conversationMessageId: number): boolean {
     return this.idsWithEarlierMessages.has(conversationMessageId);
+  }
+
+  /** Loads the messages before the one with this id, and returns their number. */
+  private async loadMessagesBefore(conversationId: number, conversationMessageId: number): Promise<number> {
+    const conversation = this.stored.get(conversationId);
+    if (!conversation) return 0;
+
+    const { conversationMessages } = await this.socket.request(
+      'previousMessages',
+      { ...conversationKey(conversation), lastReceivedMessageId: conversationMessageId },
+      { ...this.utils.clubOf(conversation), timeLimit: REQUEST_RETRY_MS },
+    );
+    await this.getMergeConversationMessages(conversationId, conversationMessages);
+    return conversationMessages.length;
   }
 
   /** Requests a single message, and merges it when it arrives. */
@@ -221,7 +221,7 @@ export abstract class Messages extends MessageContent {
     if (!conversation || conversationMessageId < 1 || isAlreadyRequested) return;
 
     this.messageRequestedAt.set(conversationMessageId, Date.now());
-    const message = await this.wsGetMessage(conversation, conversationMessageId);
+    const message = await this.quotes.wsGetMessage(conversation, conversationMessageId);
     if (!message) return;
 
     const waitingMessages = this.gotMissingMessages.get(conversationId) ?? [];
@@ -235,20 +235,9 @@ export abstract class Messages extends MessageContent {
       const messagesByConversation = [...this.gotMissingMessages];
       this.gotMissingMessages.clear();
       for (const [conversationId, messages] of messagesByConversation) {
-        this.runInBackground(this.getMergeConversationMessages(conversationId, messages));
+        runInBackground(this.getMergeConversationMessages(conversationId, messages));
       }
     }, MERGE_DELAY_MS);
-  }
-
-  /** Loads the current conversation from the server. Returns false if this fails. */
-  async getConversationWs(conversationId: number, conversationHash?: string): Promise<Conversation | false> {
-    try {
-      const conversation = await this.loadConversation(conversationId, conversationHash);
-      return conversation ?? false;
-    } catch (error) {
-      this.logUnexpectedError(error);
-      return false;
-    }
   }
 
   /**
@@ -275,42 +264,16 @@ export abstract class Messages extends MessageContent {
     );
     if (!merged) return undefined;
 
-    this.reportDelivered(merged);
-    this.runInBackground(this.loadMissingContent(merged));
+    this.deliveryReceipts.reportDelivered(merged);
+    runInBackground(this.loadMissingContent(merged));
     return merged;
-  }
-
-  /** Loads the messages after a certain one, or all changes since `syncTimestamp`. */
-  private async requestMessages(
-    conversation: Conversation,
-    lastReceivedMessageId: number,
-    syncTimestamp?: number,
-  ): Promise<ConversationMessage[]> {
-    const { conversationId } = conversation;
-    const request: Request<'syncConversationMessages'> = {
-      ...conversationKey(conversation),
-      lastReceivedMessageId,
-    };
-    if (syncTimestamp !== undefined) {
-      request.syncTimestamp = syncTimestamp;
-    }
-    const { conversationMessages } = await this.socket.request(
-      'syncConversationMessages',
-      request,
-      this.clubOf(conversation),
-    );
-    const messagesToMerge = syncTimestamp
-      ? this.withoutOldDeletedMessages(conversationId, conversationMessages)
-      : conversationMessages;
-    await this.getMergeConversationMessages(conversationId, messagesToMerge);
-    return conversationMessages;
   }
 
   /**
    * Leaves out deleted messages that are older than all messages on this device. Otherwise the chat would begin with
    * these single messages, followed by a gap.
    */
-  protected withoutOldDeletedMessages(
+  withoutOldDeletedMessages(
     conversationId: number,
     messages: readonly ConversationMessage[],
   ): ConversationMessage[] {
@@ -320,73 +283,20 @@ export abstract class Messages extends MessageContent {
     const oldDeletedMessages = messages.filter(isOldAndDeleted);
     // Newer messages may quote the deleted ones, so their quotes are updated.
     if (oldDeletedMessages.length) {
-      this.runInBackground(this.updateQuotes(conversationId, oldDeletedMessages));
+      runInBackground(this.quotes.updateQuotes(conversationId, oldDeletedMessages));
     }
     return messages.filter((message) => !isOldAndDeleted(message));
   }
 
-  /** Loads the messages before the one with this id, and returns their number. */
-  private async loadMessagesBefore(conversationId: number, conversationMessageId: number): Promise<number> {
-    const conversation = this.stored.get(conversationId);
-    if (!conversation) return 0;
-
-    const { conversationMessages } = await this.socket.request(
-      'previousMessages',
-      { ...conversationKey(conversation), lastReceivedMessageId: conversationMessageId },
-      { ...this.clubOf(conversation), timeLimit: REQUEST_RETRY_MS },
-    );
-    await this.getMergeConversationMessages(conversationId, conversationMessages);
-    return conversationMessages.length;
+  /** Loads the quotes, files and polls that are still missing in a conversation. */
+  async loadMissingContent(conversation: Conversation): Promise<void> {
+    await Promise.all([
+      this.quotes.fetchQuoted(conversation),
+      this.quotes.refreshQuotes(conversation),
+      this.messageFiles.fetchAttachmentsData(conversation),
+      this.messagePolls.fetchPollsData(conversation),
+    ]);
   }
-
-  private async loadConversation(
-    conversationId: number,
-    conversationHash?: string,
-  ): Promise<Conversation | undefined> {
-    const storedVersion = this.stored.get(conversationId);
-    const currentClub = { club: this.clubs.getCurrentClub().club || SUPPORT_CLUB };
-    // The request names the club, because the person may change to another club meanwhile.
-    const options = storedVersion ? this.clubOf(storedVersion) : currentClub;
-    const request = { conversationId, conversationHash };
-    const conversation = await this.socket.request('getConversation', request, options);
-    // A page may still be open for the chat of a person whom the user has blocked. Its request fails here. When the
-    // user writes to this person again, the request contains the `conversationHash`, and the chat is loaded.
-    const hasUserStartedChat = !!conversationHash;
-    if (!hasUserStartedChat && this.isWithBlockedPerson(conversation)) {
-      throw new RequestError('They are blocked', 'refused');
-    }
-    const [merged] = await this.mergeConversations([conversation]);
-    return merged;
-  }
-
-  /** Loads a conversation for an open page. If the person may not see it, they are sent back to the list. */
-  private async loadConversationForPage(conversationId: number): Promise<Conversation | undefined> {
-    try {
-      return await this.loadConversation(conversationId);
-    } catch (error) {
-      // The conversation may have arrived with the list of chats in the meantime.
-      const conversation = await this.stored.loadNewestMessages(conversationId);
-      if (conversation) return conversation;
-
-      const isOnChatPage = this.router.url.includes('/app/chats/open');
-      if (isWorthReporting(error) && isOnChatPage) {
-        await this.router.navigateByUrl('/app/chats');
-        const isRefused = error instanceof RequestError && error.reason === 'refused';
-        void this.toasts.presentToast(isRefused ? 'chatView.notHere' : (error as Error).message);
-      }
-      return undefined;
-    }
-  }
-}
-
-/** Sets `latestMessage` to the last sent message in the list, unless `latestMessage` is newer. */
-export function updateLatestMessage(conversation: Conversation): Conversation {
-  const latestMessage = conversation.messages.filter(isSent).at(-1);
-  if (!latestMessage) return conversation;
-
-  const latestMessageId = latestMessage.conversationMessageId;
-  const isOlder = latestMessageId < (conversation.latestMessageId ?? 0);
-  return isOlder ? conversation : { ...conversation, latestMessage, latestMessageId };
 }
 
 /** Turns a message that the person may not see into a note that tells when they joined. */

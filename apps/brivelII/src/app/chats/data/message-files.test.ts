@@ -7,6 +7,7 @@ import { chatsOf } from '../../../../../server/src/chats/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
 import { ChatService } from './chat.service';
+import { MessageSyncService } from './message-sync.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -57,7 +58,7 @@ it('distinguishes a document and a photo with the same id', async () => {
   const chats = TestBed.inject(ChatService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(8000);
-  await chats.loadMissedMessages(1);
+  await TestBed.inject(MessageSyncService).loadMissedMessages(1);
   await vi.advanceTimersByTimeAsync(1000);
   const shown = (await chats.getStoredConversation(1))?.messages.at(-1)?.attachments;
   const titles = shown?.map(({ sketchData, sessionData }) => [sketchData?.title, sessionData?.title]);
@@ -65,14 +66,4 @@ it('distinguishes a document and a photo with the same id', async () => {
     ['mud', undefined],
     [undefined, 'Rota'],
   ]);
-});
-
-it('names a chat with the support after the person who asks, for support staff', async () => {
-  const device = await signIn('Brivel Support');
-  const chats = TestBed.inject(ChatService);
-  let list: Conversation[] = [];
-  chats.getViewConversations().subscribe((shown) => (list = shown ?? []));
-  device.enter('support');
-  await vi.advanceTimersByTimeAsync(12_000);
-  expect(list.map(({ title }) => title.split(' ')[0])).toEqual(['Noor', 'Wren', 'Oluwaseun']);
 });
