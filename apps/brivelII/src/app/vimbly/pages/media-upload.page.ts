@@ -7,6 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaPreviewComponent } from '../components/media-preview.component';
 import { ResourceTagComponent } from '../components/resource-tag.component';
+import { CollectionUploadsService } from '../data/collection-uploads.service';
 import { MediaService } from '../data/media.service';
 import { emptyCollection, isUploaded, type TempPostItem } from '../data/post-upload';
 import type { PickedTag } from '../data/resource-tags';
@@ -23,6 +24,7 @@ import { closeUploadPage, openUploadPage } from './upload-stack';
 })
 export class MediaUploadPage {
   protected readonly mediaUploads = inject(MediaService);
+  protected readonly collectionUploads = inject(CollectionUploadsService);
 
   protected readonly isLarge = toSignal(inject(ResolutionService).isLarge, { requireSync: true });
   private readonly post = toSignal(this.mediaUploads.currentNewsfeedPost, { requireSync: true });
@@ -43,7 +45,7 @@ export class MediaUploadPage {
   /** The reason why an upload failed, or an empty text. */
   protected getUploadError({ key, error }: TempPostItem): string {
     if (error !== undefined) return error;
-    const upload = this.mediaUploads.uploadOf(key);
+    const upload = this.collectionUploads.uploadOf(key);
     return upload?.status === 'FAILED' ? upload.error() || 'Failed' : '';
   }
 

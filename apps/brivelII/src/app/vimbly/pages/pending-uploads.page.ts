@@ -9,7 +9,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap, timer } from 'rxjs';
-import { MediaService } from '../data/media.service';
+import { CollectionUploadsService } from '../data/collection-uploads.service';
 import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 import { UploadProgressPipe } from './upload-progress.pipe';
 
@@ -25,7 +25,7 @@ const CLOSE_DELAY_MS = 2000;
 })
 export class PendingUploadsComponent extends ModalScreen<void> {
   private readonly clubMedia = inject(ClubMediaService);
-  private readonly mediaUploads = inject(MediaService);
+  private readonly collectionUploads = inject(CollectionUploadsService);
 
   protected readonly penders = toSignal(this.clubMedia.getPendingUploads(), { requireSync: true });
 
@@ -69,7 +69,7 @@ export class PendingUploadsComponent extends ModalScreen<void> {
 
   protected cancel(upload: ClubMediaUpload): void {
     void this.clubMedia.cancelUpload(upload);
-    this.mediaUploads.removeUpload(upload);
+    this.collectionUploads.removeUpload(upload);
   }
 
   protected clear(): void {
