@@ -1,5 +1,6 @@
 import { inject, Service } from '@angular/core';
-import { ClubInvoicesService, filterForMembers } from '@app/payments/invoices/data/club-invoices.service';
+import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { filterForMembers } from '@app/payments/invoices/data/membership-invoices.service';
 import { invoicesByMember } from '@app/payments/invoices/data/membership-rows';
 import { invoiceFilter } from '@app/payments/invoices/data/membership-status';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';

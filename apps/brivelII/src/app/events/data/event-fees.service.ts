@@ -4,6 +4,7 @@ import type { ParamTarget } from '@app/home/data/open-chat.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { InvoiceOptionsService } from '@app/payments/invoices/data/invoice-options.service';
 import { invoicedMemberIds } from '@app/payments/invoices/data/membership-rows';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { PaymentUtilsService } from '@app/payments/invoices/data/payment-utils.service';
 import { productsForEvent } from '@app/payments/invoices/data/product-choice';
 import { QuickLinksService } from '@app/payments/invoices/data/quick-links.service';
@@ -53,6 +54,7 @@ export class EventFeesService {
   private readonly clubProducts = inject(ClubProductsService);
   private readonly matchFees = inject(MatchFeesService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly events = inject(EventFixtureService);
   private readonly eventRights = inject(EventRightsService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
@@ -576,7 +578,7 @@ export class EventFeesService {
 
   /** Reduces what a member owes for this event, or else another of their unpaid invoices. */
   async assignCreditNote(member: Contact, { eventFixtureId }: EventFixture): Promise<void> {
-    const invoices = await this.invoices.getPaymentsDue(member.userAccountId);
+    const invoices = await this.payerInvoices.getPaymentsDue(member.userAccountId);
     if (!invoices) return;
 
     const owedInvoices = invoices.filter(

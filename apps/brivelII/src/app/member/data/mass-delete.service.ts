@@ -1,7 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -26,7 +26,7 @@ export class MassDeleteService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly language = inject(LanguageService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly plans = inject(OpenPlanService);
   private readonly progress = inject(ProgressService);
   private readonly toasts = inject(ToastService);
@@ -124,7 +124,7 @@ export class MassDeleteService {
     const reasonToKeep = await this.reasonToKeepGuardian(userAccountId, deletedIds);
     if (reasonToKeep) return reasonToKeep;
 
-    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
+    const unpaidInvoices = await this.payerInvoices.getPaymentsDueBeforeDeletion(userAccountId);
     if (!unpaidInvoices) return 'unknown';
 
     if (unpaidInvoices.length) {

@@ -1,6 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ProgressService } from '@app/shared/data/progress.service';
 import type { ClubAccesses, Contact } from '@common/wire/contacts';
@@ -68,7 +68,7 @@ it('can delete a whole family in any order', async () => {
 it('asks before deleting members who owe money, and keeps those that the server refuses to delete', async () => {
   const { deleteAll, stays, trouble } = await open();
   const ask = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
-  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
+  vi.spyOn(TestBed.inject(PayerInvoicesService), 'getPaymentsDue').mockResolvedValueOnce([{} as Invoice]);
   trouble('deleteContact', { refuse: 'Not today' });
   const names = ['Wren Ito', 'Bo Li', 'Gwenllian Prys-Abercrombie'];
   expect(await deleteAll(...names)).toEqual(['Wren: unpaid', 'Bo: refused', 'Gwenllian: oneself']);

@@ -1,8 +1,8 @@
 import { inject, Injector, Service } from '@angular/core';
 import { AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { OpenPlanService } from '@app/payments/invoices/data/open-plan.service';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -28,7 +28,7 @@ export class MemberAdminService {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   /** Finds out whether a member has paid for a membership. The area for payments provides this. */
   private readonly findMembership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
@@ -88,7 +88,7 @@ export class MemberAdminService {
    * member must stay, because the person refuses or the invoices couldn't be loaded.
    */
   private async confirmUnpaidInvoices({ userAccountId }: Contact): Promise<Invoice[] | undefined> {
-    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(userAccountId);
+    const unpaidInvoices = await this.payerInvoices.getPaymentsDueBeforeDeletion(userAccountId);
     if (!unpaidInvoices) return undefined;
     if (!unpaidInvoices.length) return unpaidInvoices;
 

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -22,7 +23,7 @@ it('asks before deleting a guardian who owes money together with their child', a
     const [only, ...others] = guardiansWithoutOtherChildren(member, (id) => book.getContactSync(id));
     return only && !others.length ? [[member, only] as const] : [];
   });
-  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockImplementation(async (who) =>
+  vi.spyOn(TestBed.inject(PayerInvoicesService), 'getPaymentsDue').mockImplementation(async (who) =>
     who === guardian!.userAccountId ? [{} as Invoice] : [],
   );
   const ask = vi

@@ -2,8 +2,8 @@ import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { MembersService } from '@app/contacts/data/members.service';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { MembershipStatusService } from '@app/payments/invoices/data/membership-status.service';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { firstDefinedValue } from '@common/loadable';
 import { dependantIdsOf, guardianIdsOf, isDeletedMember } from '@common/members';
@@ -17,7 +17,7 @@ export class SampleMemberService {
   private readonly labels = inject(ContactLabelService);
   private readonly members = inject(MembersService);
   private readonly memberships = inject(MembershipStatusService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
 
   /** Finds the test member. If the members can't be loaded, it shows the error and returns false. */
   async findSampleMember(email: string): Promise<Contact | undefined | false> {
@@ -42,7 +42,7 @@ export class SampleMemberService {
     }
 
     // If the unpaid invoices can't be loaded, the member isn't deleted.
-    const unpaidInvoices = await this.invoices.getPaymentsDueBeforeDeletion(member.userAccountId);
+    const unpaidInvoices = await this.payerInvoices.getPaymentsDueBeforeDeletion(member.userAccountId);
     if (!unpaidInvoices) return false;
     if (unpaidInvoices.length) {
       const isSure = await this.confirmDeletion('unpaid', 'unpaidQuestion');

@@ -4,8 +4,9 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import type { TableColumns } from '@app/payments/invoices/data/centre-columns';
 import type { TableMember } from '@app/payments/invoices/data/centre-member';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
+import { MembershipInvoicesService } from '@app/payments/invoices/data/membership-invoices.service';
 import { invoicesByMember, memberShareOf } from '@app/payments/invoices/data/membership-rows';
+import { PayerInvoicesService } from '@app/payments/invoices/data/payer-invoices.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { SettlementService } from '@app/payments/invoices/data/settlement.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
@@ -94,7 +95,8 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private readonly alerts = inject(AlertsService);
   private readonly centre = inject(PaymentCenterService);
   private readonly products = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly membershipInvoices = inject(MembershipInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly downloads = inject(DownloadCVSService);
   private readonly language = inject(LanguageService);
@@ -498,7 +500,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
    */
   private async loadUnpaidInvoices(memberIds: number[]): Promise<Invoice[] | false> {
     const club = this.club();
-    const invoices = await this.invoices.getPaymentsDue(memberIds);
+    const invoices = await this.payerInvoices.getPaymentsDue(memberIds);
     if (!invoices) return false;
 
     await this.settlement.loadAutoPayData(club, invoices);
@@ -511,7 +513,10 @@ export class DownloadWizardComponent extends ModalScreen<void> {
   private async loadMembershipInvoices(): Promise<Invoice[] | false> {
     const season = this.clubSeason() ?? (await this.products.getCurrentClubSeason());
     const clubSeasonId = season ? season.clubSeasonId : -1;
-    return this.invoices.getMembershipInvoiceReport({ clubSeasonId, invoiceSearchField: 'created' }, true);
+    return this.membershipInvoices.getMembershipInvoiceReport(
+      { clubSeasonId, invoiceSearchField: 'created' },
+      true,
+    );
   }
 }
 

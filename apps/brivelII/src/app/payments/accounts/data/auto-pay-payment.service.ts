@@ -9,7 +9,7 @@ import { relativeIds } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
 import { hasExpired } from '../../checkout/data/card-details';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { AutoPayService } from './auto-pay.service';
 import { GoCardlessService } from './go-cardless.service';
 import { StripeAccountService } from './stripe-account.service';
@@ -29,7 +29,7 @@ export class AutoPayPaymentService {
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly clubs = inject(ClubService);
   private readonly debits = inject(GoCardlessService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
 
@@ -180,7 +180,7 @@ export class AutoPayPaymentService {
     const { userAccountId } = this.account.getCurrentUser();
     await this.addressBook.reloadContact(userAccountId);
     await this.checkPaymentMethod(club, this.autoPay.getAutoPayAccountKey(club));
-    this.invoices.refreshInvoices();
+    this.payerInvoices.refreshInvoices();
   }
 
   private get currentMember() {

@@ -16,7 +16,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
 import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { PaymentMessagesService } from './payment-messages.service';
 import { ProviderPagesService } from './provider-pages.service';
 
@@ -26,7 +26,7 @@ export class GoCardlessService {
   private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly pages = inject(ProviderPagesService);
@@ -117,7 +117,7 @@ export class GoCardlessService {
     if (!reply) return false;
 
     // Payments that were to be collected by this direct debit are due again.
-    this.invoices.refreshInvoices();
+    this.payerInvoices.refreshInvoices();
     return reply.goCardlessMandate;
   }
 

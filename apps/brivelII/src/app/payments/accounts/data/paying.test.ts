@@ -29,6 +29,7 @@ import { signIn } from '../../../../../../server/src/testing/device';
 import { completeRequest } from '../../../../../../server/src/testing/whole';
 import { bankCheck, cardEntry } from '../../checkout/checkout.screens';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { UnpaidOrdersService } from '../../invoices/data/unpaid-orders.service';
 import { deferredPayments } from '../accounts.screens';
 import { AutoPayPaymentService } from './auto-pay-payment.service';
@@ -168,7 +169,7 @@ it('tells users that the payment they want to make is already in progress', asyn
 
 it('asks for a card only once, and pays with it', async () => {
   const { ways, order, pay, kept, asked } = await person('Wren Ito');
-  const changed = vi.spyOn(TestBed.inject(ClubInvoicesService), 'refreshInvoices');
+  const changed = vi.spyOn(TestBed.inject(PayerInvoicesService), 'refreshInvoices');
   const first = await order();
   expect(await pay(first)).toMatchObject({ paymentsMade: [{ paymentType: 'STRIPE' }], needsReload: false });
   await pay(await order());
@@ -459,7 +460,7 @@ it('doesn’t keep a payment for later, and says so if the result is unknown', a
   expect(asked('makePayments')).toEqual([]);
 
   lose('makePayments');
-  vi.spyOn(TestBed.inject(ClubInvoicesService), 'getPaymentsDue').mockReturnValue(
+  vi.spyOn(TestBed.inject(PayerInvoicesService), 'getPaymentsDue').mockReturnValue(
     new Promise(() => undefined),
   );
   expect(await pay(invoices)).toMatchObject({ paymentsMade: [], needsReload: true });

@@ -11,6 +11,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
 import { exhaustMap, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
 import { StripeMkIIService } from './stripe-mk-ii.service';
 import { StripeService } from './stripe.service';
@@ -57,6 +58,7 @@ export class MakePaymentsService {
   private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly passes = inject(PassProductUpdateService);
   private readonly cards = inject(StripeMkIIService);
@@ -146,7 +148,7 @@ export class MakePaymentsService {
   /** Returns the latest version of the invoices. If one is no longer due, it shows a message and returns false. */
   private async getLatestInvoices(invoices: Invoice[]): Promise<Invoice[] | false> {
     const dueInvoices = await withTimeout(
-      this.invoices.getPaymentsDue(getPayerIds(invoices), true),
+      this.payerInvoices.getPaymentsDue(getPayerIds(invoices), true),
       SETTLING_TIME_MS,
     );
     // If the latest version can't be loaded, the payment continues. The server checks it in any case.
@@ -156,7 +158,7 @@ export class MakePaymentsService {
     const areAllDue = latestInvoices.length === invoices.length;
     if (areAllDue) return latestInvoices;
 
-    this.invoices.refreshInvoices();
+    this.payerInvoices.refreshInvoices();
     const invoiceIds = new Set(invoices.map(({ stripeInvoiceId }) => stripeInvoiceId));
     const isBankPaying = dueInvoices.some(
       (dueInvoice) => hasBankPayment(dueInvoice) && invoiceIds.has(dueInvoice.stripeInvoiceId),
@@ -182,7 +184,7 @@ export class MakePaymentsService {
       if (error.reason !== 'lost') return this.showRefusal(error);
       outcome = await this.checkAfterLostAnswer(invoices, club);
     }
-    this.invoices.refreshInvoices();
+    this.payerInvoices.refreshInvoices();
     if (outcome) {
       this.passes.bumpPPPBSifPass(outcome.paymentsMade);
     }
@@ -303,7 +305,7 @@ export class MakePaymentsService {
   private async findSettledInvoices(invoices: Invoice[], club: string): Promise<Invoice[] | undefined> {
     // The ids are sent as a list, because a list can include a child who has left the club.
     const dueInvoices = await withTimeout(
-      this.invoices.getPaymentsDue(getPayerIds(invoices)),
+      this.payerInvoices.getPaymentsDue(getPayerIds(invoices)),
       PAYMENT_CHECK_TIMEOUT_MS,
       false as const,
     );

@@ -7,7 +7,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { StripeAccountService } from '../../accounts/data/stripe-account.service';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { PaymentUtilsService } from '../../invoices/data/payment-utils.service';
 import { TestCardsService } from '../data/test-cards.service';
 
@@ -57,14 +57,14 @@ import { TestCardsService } from '../data/test-cards.service';
 })
 export class RegisterCardPage {
   private readonly cardAccounts = inject(StripeAccountService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   protected readonly cards = inject(TestCardsService).cards;
   protected readonly paymentsDue = resource({
     params: shallowEqualComputed(() => this.club().club || undefined),
-    loader: () => this.invoices.getPaymentsDue(0, true),
+    loader: () => this.payerInvoices.getPaymentsDue(0, true),
   });
   protected readonly addCard = new Task(() => this.cardAccounts.addNewStripeAccount());
   /** If the bank has already asked about this payment, the payment is continued, and not started again. */

@@ -3,7 +3,6 @@ import type { AdminSource } from '@app/member/data/member-view.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { DeferredService } from '@app/payments/accounts/data/deferred.service';
 import { paymentMethods } from '@app/payments/checkout/checkout.screens';
-import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -20,6 +19,7 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { PayerInvoicesService } from '../data/payer-invoices.service';
 import { PaymentLinksService } from '../data/payment-links.service';
 import { donationFine, type PaymentTool, paymentTools } from '../invoices.screens';
 import { AutoPayStatementsComponent } from './payment-history.component';
@@ -91,7 +91,7 @@ export class ContactPaymentsComponent {
   private readonly autoPay = inject(AutoPayService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly products = inject(ClubProductsService);
-  private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly deferred = inject(DeferredService);
   private readonly options = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
@@ -177,7 +177,7 @@ export class ContactPaymentsComponent {
   /** Emails a link with which the member can pay, even if they don't use the app. */
   private async sendPaymentLink(): Promise<void> {
     const member = this.userAccount();
-    const invoices = await this.clubInvoices.getPaymentsDue(member.userAccountId, true);
+    const invoices = await this.payerInvoices.getPaymentsDue(member.userAccountId, true);
     if (!invoices) return;
 
     const hasPaymentDue = invoices.some((invoice) => this.isDueNow(invoice));

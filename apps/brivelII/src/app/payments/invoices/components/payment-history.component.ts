@@ -40,6 +40,7 @@ import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, hasUncollectedInvoices, isRemovedFromStatement } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { PayerInvoicesService } from '../data/payer-invoices.service';
 import {
   PaymentHistoryService,
   type DeferredPayments,
@@ -78,6 +79,7 @@ export class AutoPayStatementsComponent {
   private readonly chatOpener = inject(OpenChatService);
   private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly history = inject(PaymentHistoryService);
   private readonly language = inject(LanguageService);
@@ -338,7 +340,7 @@ export class AutoPayStatementsComponent {
       return;
     }
     this.updateStatement(retriedStatement);
-    this.clubInvoices.refreshInvoices();
+    this.payerInvoices.refreshInvoices();
   }
 
   protected async openDispute(statement: AutoPayStatement): Promise<void> {

@@ -7,9 +7,10 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { ClubRecord } from '@common/wire/session';
-import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
+import { ClubInvoicesService } from './club-invoices.service';
 import { paymentStatusKey } from './invoice-state';
 import { JoinedTeamsService } from './joined-teams.service';
+import { filterForMembers, MembershipInvoicesService } from './membership-invoices.service';
 import type { MembershipOption } from './membership-options';
 import { type PaymentResult, PaymentUtilsService } from './payment-utils.service';
 import { SettlementService } from './settlement.service';
@@ -33,6 +34,7 @@ export class BuyProductService {
   private readonly account = inject(UserAccountService);
   private readonly clubs = inject(ClubService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly membershipInvoices = inject(MembershipInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly settlement = inject(SettlementService);
@@ -43,7 +45,7 @@ export class BuyProductService {
   async getMemberships(userAccountId: number, clubSeasonId: number): Promise<InvoicedMembership[] | false> {
     const club = this.clubs.getCurrentClub();
     const [seasonInvoices] = await Promise.all([
-      this.invoices.getMembershipInvoiceReport({
+      this.membershipInvoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
         ...filterForMembers([{ userAccountId }]),

@@ -18,12 +18,12 @@ import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { invoiceDetail } from '../invoices.screens';
-import { ClubInvoicesService } from './club-invoices.service';
 import {
   type InvoiceActionResult,
   InvoiceOptionsService,
   type ManualPaymentMethod,
 } from './invoice-options.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 
 type InvoiceAction =
   | 'cash'
@@ -54,7 +54,7 @@ export class InvoiceMenuService {
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
   private readonly options = inject(InvoiceOptionsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly rights = inject(RightsService).rights;
   private readonly sheets = inject(SheetsService);
   private readonly account = inject(UserAccountService);
@@ -107,8 +107,8 @@ export class InvoiceMenuService {
   private async getInstalments(invoice: Invoice): Promise<Invoice[]> {
     const { userAccountId } = invoice;
     const [paymentsDue, history] = await Promise.all([
-      this.invoices.getPaymentsDue([userAccountId]),
-      this.invoices.getPaymentsHistory(userAccountId, []),
+      this.payerInvoices.getPaymentsDue([userAccountId]),
+      this.payerInvoices.getPaymentsHistory(userAccountId, []),
     ]);
     const unpaidInvoices = (paymentsDue || []).filter((other) => !hasBankPayment(other));
     const unpaidIds = new Set(unpaidInvoices.map(({ stripeInvoiceId }) => stripeInvoiceId));

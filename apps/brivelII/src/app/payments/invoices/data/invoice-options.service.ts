@@ -34,6 +34,7 @@ import {
   markInstalmentsPaid,
 } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 import { priceIdOf, productOfInvoice } from './rates';
 
 /** The result of an action on an invoice, with the updated invoices. */
@@ -78,6 +79,7 @@ export class InvoiceOptionsService {
   private readonly clubs = inject(ClubService);
   private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -158,8 +160,8 @@ export class InvoiceOptionsService {
     void this.toasts.presentToast(this.language.text('teamPayments.instalmentsFailed', { refs }));
 
     const payerId = failedInstalments[0]!.userAccountId;
-    const history = await this.invoices.getPaymentsHistory(payerId, []);
-    const paymentsDue = await this.invoices.getPaymentsDue([payerId], true);
+    const history = await this.payerInvoices.getPaymentsHistory(payerId, []);
+    const paymentsDue = await this.payerInvoices.getPaymentsDue([payerId], true);
     const invoices = [...(history ? history.stripeInvoices : []), ...(paymentsDue || [])];
     const failedIds = new Set(failedInstalments.map(({ stripeInvoiceId }) => stripeInvoiceId));
     return invoices.filter(({ stripeInvoiceId }) => failedIds.has(stripeInvoiceId));
@@ -475,7 +477,7 @@ export class InvoiceOptionsService {
     if (offline) return undefined;
 
     const { stripeInvoiceId, userAccountId, contact } = listedInvoice;
-    const request = this.invoices.getPaymentsDue([userAccountId], true);
+    const request = this.payerInvoices.getPaymentsDue([userAccountId], true);
     const paymentsDue = await withTimeout(request, SHORT_WAIT_MS);
     const latestInvoice = (paymentsDue || []).find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
     return latestInvoice ? { ...latestInvoice, contact } : listedInvoice;

@@ -18,7 +18,7 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { getTeamIds, isActiveProduct, isInTeamAsParent } from '../../products/data/offered-products';
-import { ClubInvoicesService, filterForMembers } from './club-invoices.service';
+import { filterForMembers, MembershipInvoicesService } from './membership-invoices.service';
 import { checkMembership } from './membership-status';
 import { SettlementService } from './settlement.service';
 
@@ -26,7 +26,7 @@ import { SettlementService } from './settlement.service';
 @Service()
 export class MembershipStatusService {
   private readonly products = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly membershipInvoices = inject(MembershipInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly settlement = inject(SettlementService);
   private readonly labels = inject(ContactLabelService);
@@ -100,7 +100,7 @@ export class MembershipStatusService {
     const club = this.clubs.getCurrentClub();
     const [seasonProducts, invoices, requiredProducts, canSeePaymentsOf] = await Promise.all([
       this.products.getProducts(clubSeasonId, false, true),
-      this.invoices.getMembershipInvoiceReport({
+      this.membershipInvoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',
         ...filterForMembers(contacts),

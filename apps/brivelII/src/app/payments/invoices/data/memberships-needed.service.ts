@@ -7,9 +7,9 @@ import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, RequiredProduct } from '@common/wire/payments/products';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { getTeamIds, isInTeamAsParent } from '../../products/data/offered-products';
-import { ClubInvoicesService } from './club-invoices.service';
 import { isOfferedToMember } from './membership-options';
 import { MembershipStatusService } from './membership-status.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 
 /** Somebody who doesn't have a membership for this season yet. */
 export interface PersonNeedingMembership {
@@ -31,7 +31,7 @@ export interface MembershipsNeeded {
 @Service()
 export class MembershipsNeededService {
   private readonly products = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly labels = inject(ContactLabelService);
   private readonly membershipStatus = inject(MembershipStatusService);
 
@@ -48,7 +48,7 @@ export class MembershipsNeededService {
       this.membershipStatus.checkTeamListMemberships(family),
       this.products.getProducts(clubSeasonId),
       this.products.getSeasonRequiredProducts(clubSeasonId),
-      this.invoices.getPaymentsDue(familyIds),
+      this.payerInvoices.getPaymentsDue(familyIds),
     ]);
     // If any data is missing, somebody might be asked to pay twice.
     const isEverybodyChecked = checkedFamily.every(({ checkedMembership }) => checkedMembership);

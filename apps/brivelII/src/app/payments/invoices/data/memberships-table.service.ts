@@ -31,7 +31,6 @@ import type { ClubSeason } from '@common/wire/payments/products';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { type TableColumn, type TableColumns, withStoredVisibility } from './centre-columns';
-import { ClubInvoicesService } from './club-invoices.service';
 import {
   createKeywordTests,
   isKeyword,
@@ -40,6 +39,7 @@ import {
   suggestKeywords,
   WAITING_TAG,
 } from './member-search';
+import { MembershipInvoicesService } from './membership-invoices.service';
 import {
   filterByProducts,
   formerMemberRows,
@@ -81,7 +81,7 @@ export class MembershipsTableService {
   private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
   private readonly forms = inject(SignedFormsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly membershipInvoices = inject(MembershipInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService).rights;
   private readonly settlement = inject(SettlementService);
@@ -495,7 +495,7 @@ export class MembershipsTableService {
     this.centre.currentSeason = season;
     const filter = { clubSeasonId: season.clubSeasonId, invoiceSearchField: 'created' };
     const isFirstTime = !this.seasonInvoices();
-    const invoices = await this.invoices.getMembershipInvoiceReport(filter, full || isFirstTime);
+    const invoices = await this.membershipInvoices.getMembershipInvoiceReport(filter, full || isFirstTime);
     const hasSeasonChanged = season !== this.season();
     if (hasSeasonChanged) return;
 

@@ -17,6 +17,7 @@ import type { ClubRecord } from '@common/wire/session';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { hasFailed, hasUncollectedInvoices } from '../../accounts/data/statements';
 import { ClubInvoicesService } from './club-invoices.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 import { PaymentUtilsService } from './payment-utils.service';
 import type { PaymentsDueSummary } from './payments-due';
 import { SettlementService } from './settlement.service';
@@ -58,6 +59,7 @@ export class PaymentHistoryService {
   private readonly addressBook = inject(AddressBookService);
   private readonly clubs = inject(ClubService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly dates = inject(DateTimeService);
   private readonly paymentUtils = inject(PaymentUtilsService);
   private readonly rights = inject(RightsService);
@@ -86,7 +88,7 @@ export class PaymentHistoryService {
     userAccountId: number,
   ): Promise<{ invoices: Invoice[]; pendingInvoices: Invoice[] } | false> {
     const [history, paymentsDue] = await Promise.all([
-      this.invoices.getPaymentsHistory(userAccountId, []),
+      this.payerInvoices.getPaymentsHistory(userAccountId, []),
       this.paymentUtils.getPaymentsDue(userAccountId),
     ]);
     if (!history) return false;

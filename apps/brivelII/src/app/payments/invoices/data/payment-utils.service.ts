@@ -34,7 +34,7 @@ import {
   isInTeamAsParent,
   isProductForTeams,
 } from '../../products/data/offered-products';
-import { ClubInvoicesService } from './club-invoices.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 import {
   createPaymentsDueSummary,
   guestsOf,
@@ -57,7 +57,7 @@ type Buyer = { contactLabelIds: number[] } | { userAccountId: number; contactLab
 export class PaymentUtilsService {
   private readonly alerts = inject(AlertsService);
   private readonly products = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly clubs = inject(ClubService);
   private readonly account = inject(UserAccountService);
   private readonly addressBook = inject(AddressBookService);
@@ -174,7 +174,7 @@ export class PaymentUtilsService {
   ): Promise<PaymentsDueSummary | false> {
     const club = this.clubs.getCurrentClub();
     const [invoices, seasons] = await Promise.all([
-      this.invoices.getPaymentsDue(payerIds, force),
+      this.payerInvoices.getPaymentsDue(payerIds, force),
       this.products.getAllClubSeasons({ remembered: true }),
     ]);
     if (!invoices) return false;

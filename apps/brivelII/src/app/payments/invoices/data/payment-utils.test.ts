@@ -14,6 +14,7 @@ import { StripeAccountService } from '../../accounts/data/stripe-account.service
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import { MembershipStatusService } from './membership-status.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 import { PaymentUtilsService } from './payment-utils.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -72,7 +73,7 @@ it('offers passes to a family until all of them have one', async () => {
     expect(await offers()).toHaveLength(2);
     const paid = { paidTimestamp: Date.now(), paymentType: 'CASH' } as const;
     ledgerOf(world)('saltmarsh').changeInvoice(invoice!.stripeInvoiceId, paid, treasurer);
-    TestBed.inject(ClubInvoicesService).refreshInvoices();
+    TestBed.inject(PayerInvoicesService).refreshInvoices();
     if (!index) {
       expect(await utils.userHasProduct(userAccountId, [6])).toMatchObject(paid);
     }

@@ -18,6 +18,7 @@ import { DeferredService } from '../../accounts/data/deferred.service';
 import { ClubInvoicesService } from './club-invoices.service';
 import type { MemberWithInvoices } from './holders';
 import { createFormerMember, invoicedMemberIds, invoicesByDebtor, invoicesByMember } from './membership-rows';
+import { PayerInvoicesService } from './payer-invoices.service';
 import { type FeeFilter, TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** The payments of one member. */
@@ -58,6 +59,7 @@ export class TeamFeesService {
   private readonly labels = inject(ContactLabelService);
   private readonly deferred = inject(DeferredService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService);
   private readonly teamPayments = inject(TeamPaymentsService);
@@ -152,8 +154,10 @@ export class TeamFeesService {
     const club = this.clubs.getCurrentClub();
     const memberIds = members.map(({ userAccountId }) => userAccountId);
     const [paymentsDue, history] = await Promise.all([
-      this.invoices.getPaymentsDue(memberIds, force),
-      productTypeKey ? this.invoices.getPaymentsHistory(memberIds, [productTypeKey]) : { stripeInvoices: [] },
+      this.payerInvoices.getPaymentsDue(memberIds, force),
+      productTypeKey
+        ? this.payerInvoices.getPaymentsHistory(memberIds, [productTypeKey])
+        : { stripeInvoices: [] },
       this.autoPay.checkClubAutoPay(club),
     ]);
     if (!paymentsDue || !history) return false;
@@ -226,8 +230,8 @@ export class TeamFeesService {
     if (!memberIds.length) return [];
 
     const [paymentsDue, history] = await Promise.all([
-      this.invoices.getPaymentsDue(memberIds, force),
-      this.invoices.getPaymentsHistory(memberIds, [kind]),
+      this.payerInvoices.getPaymentsDue(memberIds, force),
+      this.payerInvoices.getPaymentsHistory(memberIds, [kind]),
     ]);
     if (!paymentsDue || !history) return false;
 

@@ -13,6 +13,7 @@ import { withTimeout } from '@common/wait';
 import type { CreateInvoicesRequest, Invoice } from '@common/wire/payments/invoices';
 import type { Price } from '@common/wire/payments/products';
 import { ClubInvoicesService } from './club-invoices.service';
+import { PayerInvoicesService } from './payer-invoices.service';
 
 /** Handles orders that a member didn't pay at the checkout. */
 @Service()
@@ -20,6 +21,7 @@ export class UnpaidOrdersService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly attributes = inject(UserAttributesService);
   private readonly money = inject(MoneyService);
@@ -38,7 +40,7 @@ export class UnpaidOrdersService {
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return false;
 
-    const paymentsDue = await this.invoices.getPaymentsDue(undefined, true);
+    const paymentsDue = await this.payerInvoices.getPaymentsDue(undefined, true);
     if (!paymentsDue) return false;
 
     const { userAccountId } = this.account.getCurrentUser();
@@ -61,7 +63,7 @@ export class UnpaidOrdersService {
    * Returns whether the orders were cancelled.
    */
   async offerToCancelOrders(...orders: Pick<Invoice, 'stripeInvoiceId'>[]): Promise<boolean> {
-    const paymentsDue = (await this.invoices.getPaymentsDue(undefined, true)) || [];
+    const paymentsDue = (await this.payerInvoices.getPaymentsDue(undefined, true)) || [];
     const orderIds = new Set(orders.map(({ stripeInvoiceId }) => stripeInvoiceId));
     const unpaidOrders = paymentsDue.filter(
       (invoice) => isOwed(invoice) && orderIds.has(invoice.stripeInvoiceId),

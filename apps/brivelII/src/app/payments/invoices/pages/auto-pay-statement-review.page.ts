@@ -32,8 +32,8 @@ import {
 } from '../../accounts/data/statements';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { ContactInvoiceComponent } from '../components/contact-invoice.component';
-import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceOptionsService } from '../data/invoice-options.service';
+import { PayerInvoicesService } from '../data/payer-invoices.service';
 import { postponePaymentDate } from '../invoices.screens';
 
 /** Shows a monthly statement and its dispute. Treasurers can resolve the dispute here. */
@@ -61,7 +61,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
   private readonly addressBook = inject(AddressBookService);
   private readonly modals = inject(ModalService);
   private readonly products = inject(ClubProductsService);
-  private readonly invoices = inject(ClubInvoicesService);
+  private readonly payerInvoices = inject(PayerInvoicesService);
 
   readonly statement = input.required<AutoPayStatement>();
   /** The member that the statement is for. */
@@ -185,7 +185,7 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
         await this.closeReview(statement);
       } else {
         // Another treasurer may have resolved the dispute already, or the server's reply got lost.
-        this.invoices.refreshInvoices();
+        this.payerInvoices.refreshInvoices();
       }
     } finally {
       this.isSaving.set(false);

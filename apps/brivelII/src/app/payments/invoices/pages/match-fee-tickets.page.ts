@@ -24,6 +24,7 @@ import { type DateRange, DateRangeComponent, getRangeOfLastDays } from '../compo
 import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createUnsavedChangesGuard } from '../data/centre-pages';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { EventFeeSummariesService } from '../data/event-fee-summaries.service';
 import { feeTotals, owingMemberIds, placesSold } from '../data/fee-summary';
 import { PaymentCenterService } from '../data/payment-center.service';
 import { eventPaymentsReview, feeTools } from '../invoices.screens';
@@ -47,6 +48,7 @@ export class MatchFeeTicketsPage {
   private readonly centre = inject(PaymentCenterService);
   private readonly paneMessages = inject(PaneMessagesService);
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly feeSummaries = inject(EventFeeSummariesService);
   private readonly dates = inject(DateTimeService);
   private readonly pane = inject(RightPaneService);
   private readonly products = inject(ClubProductsService);
@@ -269,8 +271,8 @@ export class MatchFeeTicketsPage {
 
   private loadEventFees(): Promise<EventFeeSummary[] | false> {
     const { type, ...filter } = this.activeFilter;
-    if (type === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
-    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
+    if (type === 'matchFee') return this.feeSummaries.getMatchFeeTreasurerSummary(filter);
+    return this.feeSummaries.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[type] });
   }
 
   /** Opens a form to write to all members who still owe a fee. */

@@ -13,6 +13,7 @@ import type { InfiniteScrollCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
 import { TeamChoiceComponent } from '../components/team-choice.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
+import { EventFeeSummariesService } from '../data/event-fee-summaries.service';
 import { mergeRowsByEvent, placesSold } from '../data/fee-summary';
 import { createSeasonChoice } from '../data/shown-season';
 import { TeamPaymentsService, WHOLE_CLUB } from '../data/team-payments.service';
@@ -144,6 +145,7 @@ const eventTypes = { training: 'Training', social: 'Social' } as const;
 })
 export class TeamPaymentsEventListPage {
   private readonly invoices = inject(ClubInvoicesService);
+  private readonly feeSummaries = inject(EventFeeSummariesService);
   private readonly teamPayments = inject(TeamPaymentsService);
 
   readonly feeType = input.required<EventFeeType>();
@@ -199,13 +201,13 @@ export class TeamPaymentsEventListPage {
 
   private loadFeesOfClub(feeType: EventFeeType, clubSeasonId: number) {
     const filter = { clubSeasonId, startDate: -1, endDate: -1 };
-    if (feeType === 'matchFee') return this.invoices.getMatchFeeTreasurerSummary(filter);
-    return this.invoices.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[feeType] });
+    if (feeType === 'matchFee') return this.feeSummaries.getMatchFeeTreasurerSummary(filter);
+    return this.feeSummaries.getTreasurerTicketSummary({ ...filter, eventType: eventTypes[feeType] });
   }
 
   private loadFeesOfTeams(feeType: EventFeeType, clubSeasonId: number, teamIds: number[]) {
-    if (feeType === 'matchFee') return this.invoices.managerMatchFeeSummary(teamIds, clubSeasonId);
-    return this.invoices.getManagerTicketSummary(teamIds, clubSeasonId, eventTypes[feeType]);
+    if (feeType === 'matchFee') return this.feeSummaries.managerMatchFeeSummary(teamIds, clubSeasonId);
+    return this.feeSummaries.getManagerTicketSummary(teamIds, clubSeasonId, eventTypes[feeType]);
   }
 
   protected async showMore({ target }: InfiniteScrollCustomEvent): Promise<void> {

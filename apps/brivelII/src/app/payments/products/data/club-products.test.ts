@@ -19,6 +19,8 @@ import { EMPTY, firstValueFrom, of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { StripeService } from '../../checkout/data/stripe.service';
 import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
+import { MembershipInvoicesService } from '../../invoices/data/membership-invoices.service';
+import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { SettlementService } from '../../invoices/data/settlement.service';
 import { ClubProductsService } from './club-products.service';
 import { MatchFeesService } from './match-fees.service';
@@ -78,7 +80,21 @@ function setUp(answers: Record<string, unknown> = {}) {
   const products = TestBed.inject(ClubProductsService);
   const sent = (method: string) => asked.filter(([name]) => name === method).map(([, fields]) => fields);
   const invoices = TestBed.inject(ClubInvoicesService);
-  return { products, invoices, clubs, answers, sent, toasts, alerts, changed, rights };
+  const membershipInvoices = TestBed.inject(MembershipInvoicesService);
+  const payerInvoices = TestBed.inject(PayerInvoicesService);
+  return {
+    products,
+    invoices,
+    membershipInvoices,
+    payerInvoices,
+    clubs,
+    answers,
+    sent,
+    toasts,
+    alerts,
+    changed,
+    rights,
+  };
 }
 
 it('shares a list of products until it is too old, the club changes, or a product is saved', async () => {
@@ -205,23 +221,25 @@ it('counts overdue payments, without those that are being processed', async () =
     due({ inProgress: true }),
     due({ paymentDueTimestamp: Date.now() * 2 }),
   ];
-  const { invoices, clubs, sent, answers } = setUp({ getPaymentsDue: { paymentsDue: [...late, ...others] } });
+  const { invoices, payerInvoices, clubs, sent, answers } = setUp({
+    getPaymentsDue: { paymentsDue: [...late, ...others] },
+  });
   const count = async () => {
     await vi.advanceTimersByTimeAsync(0);
-    return firstValueFrom(invoices.getPaymentsDueCount());
+    return firstValueFrom(payerInvoices.getPaymentsDueCount());
   };
-  await invoices.getPaymentsDue(9);
+  await payerInvoices.getPaymentsDue(9);
   expect(await count()).toBeUndefined();
-  expect(await invoices.getPaymentsDue()).toHaveLength(7);
+  expect(await payerInvoices.getPaymentsDue()).toHaveLength(7);
   expect(await count()).toBe(2);
 
   // After a payment, the list is loaded again.
   await invoices.markCashPayment({ stripeInvoiceId: 1, collectorId: 7 }, 7);
   answers['getPaymentsDue'] = { paymentsDue: [] };
-  expect(await invoices.getPaymentsDue()).toEqual([]);
+  expect(await payerInvoices.getPaymentsDue()).toEqual([]);
   expect(sent('getPaymentsDue')).toHaveLength(3);
   clubs.nextCurrentClub('support');
-  expect([await count(), await invoices.getPaymentsDue()]).toEqual([undefined, []]);
+  expect([await count(), await payerInvoices.getPaymentsDue()]).toEqual([undefined, []]);
   expect(sent('getPaymentsDue')).toHaveLength(3);
 });
 
@@ -232,7 +250,7 @@ it('loads the report of memberships once, and then only what has changed', async
     editedTimestamp: 10 * stripeInvoiceId,
     ...fields,
   });
-  const { invoices, answers, sent, clubs, rights } = setUp({
+  const { invoices, membershipInvoices, answers, sent, clubs, rights } = setUp({
     getMembershipInvoiceReport: {
       stripeInvoices: [
         invoice(1, { ...paid, notes: 'Kept', amount: 30 }),
@@ -242,7 +260,7 @@ it('loads the report of memberships once, and then only what has changed', async
     },
   });
   const filter = { clubSeasonId: 1, invoiceSearchField: 'created' };
-  const read = () => invoices.getMembershipInvoiceReport(filter);
+  const read = () => membershipInvoices.getMembershipInvoiceReport(filter);
   const [first, same] = await Promise.all([read(), read()]);
   expect(same).toBe(first);
 
