@@ -4,6 +4,7 @@ import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { roleOfUserType } from '@app/events/data/event-roles';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { MediaListService } from '@app/shared/data/media/media-list.service';
 import { eventStart, isDraftSelected, isSelected } from '@common/events';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { templateId, type Theme } from '@common/posts/templates';
@@ -79,6 +80,7 @@ export class NewPostService {
   private readonly fixtures = inject(GraphicFixturesService);
   private readonly language = inject(LanguageService);
   private readonly clubMedia = inject(ClubMediaService);
+  private readonly mediaList = inject(MediaListService);
   private readonly postMatches = inject(PostMatchService);
 
   async createPost(
@@ -468,7 +470,7 @@ export class NewPostService {
    * already has.
    */
   private async loadNewestPhotos(): Promise<ClubMedia[]> {
-    const loading = this.clubMedia.loadAllItems().catch(() => undefined);
+    const loading = this.mediaList.loadAllItems().catch(() => undefined);
     let items = await withTimeout(loading, PHOTO_TIMEOUT_MS);
     items ??= await firstValueFrom(this.clubMedia.allMediaSub());
     const photos = (items ?? []).filter(

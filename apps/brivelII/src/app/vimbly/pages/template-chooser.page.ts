@@ -11,6 +11,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
+import { MediaListService } from '@app/shared/data/media/media-list.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -63,6 +64,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
   private readonly toasts = inject(ToastService);
   private readonly postList = inject(PostListService);
   private readonly library = inject(ClubMediaService);
+  private readonly mediaList = inject(MediaListService);
 
   readonly fromBrivel = input(false);
   readonly event = input<EventFixture>();
@@ -165,11 +167,11 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */
   protected async checkMediaExists({ clubMediaId }: ClubMedia): Promise<void> {
-    const items = await this.library.loadAllItems().catch(() => undefined);
+    const items = await this.mediaList.loadAllItems().catch(() => undefined);
     const isDeleted = !!items && !items.some((item) => item.clubMediaId === clubMediaId);
     if (!isDeleted) return;
 
-    this.library.without(clubMediaId);
+    this.mediaList.removeItems(clubMediaId);
     if (this.selectedMedia()?.clubMediaId === clubMediaId) {
       this.selectedMedia.set(undefined);
       void this.toasts.presentToast('mediaLibrary.gone');

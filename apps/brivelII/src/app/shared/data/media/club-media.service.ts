@@ -1,9 +1,8 @@
-import { inject, Injector, Service, signal } from '@angular/core';
+import { inject, Injector, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { HttpService } from '@app/platform/data/http.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { Environment } from '@common/environment';
 import { DAY_MS } from '@common/time';
@@ -12,61 +11,40 @@ import type { ClubMedia, RemovedMedia, ResourceTag } from '@common/wire/media';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
 import type { Request } from '@common/wire/wire';
-import {
-  BehaviorSubject,
-  distinctUntilChanged,
-  filter,
-  firstValueFrom,
-  map,
-  merge,
-  type Observable,
-  Subject,
-} from 'rxjs';
+import { filter, firstValueFrom, type Observable, Subject } from 'rxjs';
+import { MediaProcessingService } from './media-processing.service';
 import { isFileInMediaStorage, MediaUploads } from './media-uploads';
+import { bestVideoExtension, sortPreviewFiles } from './preview-files';
 
 const DELETE_MISSING_AFTER_MS = 7 * DAY_MS;
 const REPAIR_INTERVAL_MS = 1000;
-const PROCESSING_CHECK_INTERVAL_MS = 15_000;
 const REPAIR_LOADER_TIMEOUT_MS = 5000;
 
 /** The club's media library with its photos and videos. */
 @Service()
 export class ClubMediaService extends MediaUploads {
-  private readonly rights = inject(RightsService).rights;
+  private readonly processing = inject(MediaProcessingService);
   private readonly http = inject(HttpService);
   private readonly injector = inject(Injector);
   private readonly loader = inject(LoaderService);
   private readonly slots = inject(AREA_SLOTS);
   private readonly account = inject(UserAccountService);
   private readonly user = toSignal(this.account.currentUser, { requireSync: true });
-
-  private readonly currentList = this.clubs.createClubState<ClubMedia[]>();
-  /** The whole library, as the server sent it last. It is kept because a large library has several megabytes. */
-  private readonly cachedLibrary = this.clubs.createClubState<{ name: string; clubMedia: ClubMedia[] }>();
-  private readonly changedItem = new BehaviorSubject<ClubMedia | undefined>(undefined);
-  private readonly selectedList = signal('club');
   /** Emits the ids of items that the person has deleted. */
   readonly deletedIds = new Subject<readonly number[]>();
   private fixedMedia = false;
   /** Counts the requests for the list, so that only the answer to the latest one is shown. */
   private lastRequestNumber = 0;
-  /** The ids of items that the server is still processing, and for which a page waits. */
-  private readonly awaitedIds = new Set<number>();
-
-  constructor() {
-    super();
-    this.clubMediaSubs();
-  }
 
   /**
    * The list that `refreshMedia` loads: "club" for the whole library, "vimbly" for posts made with Vimbly, or anything
    * else for the person's own items.
    */
   get mediaSearch(): string {
-    return this.selectedList();
+    return this.mediaList.selectedList();
   }
   set mediaSearch(list: string) {
-    this.selectedList.set(list);
+    this.mediaList.selectedList.set(list);
   }
 
   /**
@@ -74,7 +52,7 @@ export class ClubMediaService extends MediaUploads {
    * media.
    */
   get hasClubMediaOption(): boolean {
-    return this.rights().canManageMedia;
+    return this.mediaList.hasClubMediaOption;
   }
 
   /** Whether the app knows what the person may do in this club. Until then, pages can't know which lists to offer. */
@@ -88,12 +66,12 @@ export class ClubMediaService extends MediaUploads {
 
   /** Emits the current list, or undefined while it is loading. Photos of products are left out. */
   allMediaSub(): Observable<ClubMedia[] | undefined> {
-    return this.currentList;
+    return this.mediaList.currentList;
   }
 
   /** Emits each item that has changed. */
   getMediaUpdater(): Observable<ClubMedia | undefined> {
-    return this.changedItem;
+    return this.mediaList.changedItem;
   }
 
   /** Loads the list again. With `quietly`, the old one stays visible until then. */
@@ -101,7 +79,7 @@ export class ClubMediaService extends MediaUploads {
     this.lastRequestNumber++;
     const requestNumber = this.lastRequestNumber;
     if (!quietly) {
-      this.currentList.next(undefined);
+      this.mediaList.currentList.next(undefined);
     }
     // After a switch to another club, it takes a moment until the person's rights there are known.
     await firstValueFrom(this.account.currentUser.pipe(filter((user) => this.isMemberOfCurrentClub(user))));
@@ -111,7 +89,7 @@ export class ClubMediaService extends MediaUploads {
 
     const clubMedia = await this.loadGeneratedMedia();
     if (requestNumber === this.lastRequestNumber) {
-      this.showList(clubMedia);
+      this.mediaList.showList(clubMedia);
     }
     return { clubMedia };
   }
@@ -130,39 +108,20 @@ export class ClubMediaService extends MediaUploads {
 
   async getClubMedia(): Promise<{ clubMedia: ClubMedia[] }> {
     const requestNumber = this.lastRequestNumber;
-    const clubMedia = await this.loadLibrary();
+    const clubMedia = await this.mediaList.loadLibrary();
     if (requestNumber === this.lastRequestNumber) {
       this.showAndRepairList(clubMedia);
     }
     return { clubMedia };
   }
 
-  /** Loads the whole library. The server sends the items only if they have changed since the last request. */
-  private async loadLibrary(): Promise<ClubMedia[]> {
-    const cached = this.cachedLibrary.value;
-    const request: Request<'getClubMedia'> = { excludeCreatomate: true };
-    if (cached) {
-      request.known = cached.name;
-    }
-    const answer = await this.socket.request('getClubMedia', request);
-    const clubMedia = answer.clubMedia ?? cached?.clubMedia ?? [];
-    this.cachedLibrary.next({ name: answer.name, clubMedia });
-    return clubMedia;
-  }
-
   async getUserClubMedia(userAccountId: number): Promise<{ clubMedia: ClubMedia[] }> {
     const requestNumber = this.lastRequestNumber;
-    const userClubMedia = await this.loadItemsOf(userAccountId);
+    const userClubMedia = await this.mediaList.loadItemsOf(userAccountId);
     if (requestNumber === this.lastRequestNumber) {
       this.showAndRepairList(userClubMedia);
     }
     return { clubMedia: [...userClubMedia] };
-  }
-
-  private async loadItemsOf(userAccountId: number): Promise<ClubMedia[]> {
-    const request = { userAccountId, excludeCreatomate: true } as const;
-    const { userClubMedia } = await this.socket.request('getUserClubMedia', request);
-    return userClubMedia;
   }
 
   /** Saves changes of an item. Empty texts clear a field, except for the file name. */
@@ -179,7 +138,7 @@ export class ClubMediaService extends MediaUploads {
       changes.caption = caption;
     }
     const { clubMedia } = await this.socket.request('editClubMedia', changes);
-    this.publishUpdate(clubMedia);
+    this.mediaList.publishUpdate(clubMedia);
     return clubMedia;
   }
 
@@ -193,22 +152,16 @@ export class ClubMediaService extends MediaUploads {
     if (!answer.removedAssets) return answer;
 
     const deletedIds = clubMediaIds.filter((id) => !answer.sold?.includes(id));
-    this.without(...deletedIds);
+    this.mediaList.removeItems(...deletedIds);
     this.deletedIds.next(deletedIds);
     await this.stopUploads(deletedIds);
     return answer;
   }
 
-  /** Removes items from the current list, but not from the server. */
-  without(...clubMediaIds: number[]): void {
-    const removedIds = new Set(clubMediaIds);
-    this.currentList.next(this.currentList.value?.filter((item) => !removedIds.has(item.clubMediaId)));
-  }
-
   async addMediaTags(tags: ResourceTag[]): Promise<ResourceTag[]> {
     const { tags: savedTags } = await this.socket.request('addResourceTags', { tags });
     const mediaTags = savedTags.filter(({ resourceType }) => resourceType === 'CLUB_MEDIA');
-    this.updateTags(({ clubMediaId, resourceTags }) => {
+    this.mediaList.updateTags(({ clubMediaId, resourceTags }) => {
       const newTags = mediaTags.filter(({ resourceId }) => resourceId === clubMediaId);
       return [...resourceTags, ...newTags];
     });
@@ -229,14 +182,9 @@ export class ClubMediaService extends MediaUploads {
   /** Removes tags. Those that somebody else has already removed disappear from the list, too. */
   async removeResourceTags(resourceTagIds: number[]): Promise<void> {
     await this.socket.request('removeResourceTags', { resourceTagIds });
-    this.updateTags(({ resourceTags }) =>
+    this.mediaList.updateTags(({ resourceTags }) =>
       resourceTags.filter(({ resourceTagId = 0 }) => !resourceTagIds.includes(resourceTagId)),
     );
-  }
-
-  /** Updates the tags in the current list. */
-  private updateTags(tagsOf: (item: ClubMedia) => ResourceTag[]): void {
-    this.currentList.next(this.currentList.value?.map((item) => ({ ...item, resourceTags: tagsOf(item) })));
   }
 
   /** Creates a post with these items. Nobody else can see it before it is published. */
@@ -268,18 +216,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Returns the item with the best file for this browser at the start of its list. */
   sortPreviewFiles(item: ClubMedia): ClubMedia {
-    const bestExtension = this.bestVideoExtension(item);
-    const files = item.previewFileLocations ?? [];
-    const previewFileLocations = [
-      ...files.filter(({ ext }) => ext === bestExtension),
-      ...files.filter(({ ext }) => ext !== bestExtension),
-    ];
-    return { ...item, previewFileLocations };
-  }
-
-  /** Safari can't play transparent videos in the format WebM. */
-  private bestVideoExtension({ bgRemoved }: ClubMedia): 'webm' | 'mp4' {
-    return bgRemoved && !this.platform.isSafari ? 'webm' : 'mp4';
+    return sortPreviewFiles(item, this.platform.isSafari);
   }
 
   /** Returns the path of the file to play in the media storage. */
@@ -287,7 +224,7 @@ export class ClubMediaService extends MediaUploads {
     const { previewFileLocations = [], originalFileLocation = '' } = item;
     if (!preview) return originalFileLocation;
 
-    const bestExtension = this.bestVideoExtension(item);
+    const bestExtension = bestVideoExtension(item, this.platform.isSafari);
     const bestFile = previewFileLocations.find(({ ext }) => ext === bestExtension);
     if (bestFile?.path) return bestFile.path;
     return this.platform.isSafari ? originalFileLocation.replace('.webm', '.mp4') : originalFileLocation;
@@ -309,13 +246,13 @@ export class ClubMediaService extends MediaUploads {
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
     const { clubMedia } = await this.socket.request('stabilizeClubMedia', { clubMediaId });
     // Update the item first. Otherwise `stabilizeVideoSub` would see its old state and return immediately.
-    this.publishUpdate(clubMedia);
+    this.mediaList.publishUpdate(clubMedia);
     return clubMedia;
   }
 
   /** Resolves when the server has stabilised the video. */
   stabilizeVideoSub(clubMediaId: number): Promise<ClubMedia> {
-    return this.waitUntilProcessed(clubMediaId);
+    return this.processing.waitUntilProcessed(clubMediaId);
   }
 
   /** Asks the server to create a copy without a background. The copy is in the field `destClubMedia` of the result. */
@@ -330,7 +267,7 @@ export class ClubMediaService extends MediaUploads {
 
   /** Resolves when the copy without a background is ready. */
   removedBackgroundSub(clubMediaId: number): Promise<ClubMedia> {
-    return this.waitUntilProcessed(clubMediaId);
+    return this.processing.waitUntilProcessed(clubMediaId);
   }
 
   /**
@@ -359,101 +296,8 @@ export class ClubMediaService extends MediaUploads {
     return firstValueFrom(request);
   }
 
-  protected publishUpdate(item: ClubMedia): void {
-    this.changedItem.next(item);
-    const list = this.currentList.value;
-    if (!list || isProductPhoto(item)) return;
-
-    const isChangedItem = ({ clubMediaId }: ClubMedia) => clubMediaId === item.clubMediaId;
-    if (list.some(isChangedItem)) {
-      this.currentList.next(list.map((listedItem) => (isChangedItem(listedItem) ? item : listedItem)));
-    } else if (this.belongsInCurrentList(item)) {
-      this.currentList.next([item, ...list]);
-    }
-  }
-
-  /** Whether a new item belongs in the current list. */
-  private belongsInCurrentList({ userAccountId }: ClubMedia): boolean {
-    const isOwnItem = userAccountId === Number(this.user().userAccountId);
-    if (!this.hasClubMediaOption) return isOwnItem;
-    if (this.mediaSearch === 'club') return true;
-    return this.mediaSearch !== 'vimbly' && isOwnItem;
-  }
-
-  /** Updates items while the server processes them. */
-  private clubMediaSubs(): void {
-    this.socket.pushes('sendLastFrame').subscribe(({ destClubMedia }) => {
-      this.showProcessing(destClubMedia, 'original.png');
-    });
-    this.socket.pushes('sendLastFrameDone').subscribe(({ destClubMedia }) => {
-      this.showProcessing(destClubMedia, 'b.png');
-    });
-    const safariFileReady = this.socket.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
-    const allFilesReady = this.socket.pushes('webmHvecDone');
-    merge(safariFileReady, allFilesReady).subscribe(({ destClubMedia }) => {
-      this.publishUpdate(this.sortPreviewFiles(destClubMedia));
-    });
-    // Without a connection, the app may have missed messages of the server.
-    this.socket.socketConnected
-      .pipe(
-        map((state) => state === 'isOpenWs'),
-        distinctUntilChanged(),
-        filter(Boolean),
-      )
-      .subscribe(() => this.checkProcessedItems());
-  }
-
-  private showProcessing(item: ClubMedia, previewFileName: string): void {
-    this.publishUpdate({
-      ...this.sortPreviewFiles(item),
-      previewImage: `${item.thumbsDirectory}/${previewFileName}`,
-      thumbnailStatus: 'processing',
-    });
-  }
-
-  private checkProcessedItems(): void {
-    // Ignore errors, because the next check follows soon.
-    this.publishProcessedItems().catch(() => undefined);
-  }
-
-  /** Asks the server which items it has processed in the meantime, and updates them in the list. */
-  private async publishProcessedItems(): Promise<void> {
-    const processingItems = (this.currentList.value ?? []).filter(isBeingProcessed);
-    const idsToCheck = new Set([
-      ...this.awaitedIds,
-      ...processingItems.map(({ clubMediaId }) => clubMediaId),
-    ]);
-    if (!idsToCheck.size) return;
-
-    const allItems = await this.loadAllItems();
-    for (const item of allItems) {
-      if (idsToCheck.has(item.clubMediaId) && !isBeingProcessed(item)) {
-        this.publishUpdate(this.sortPreviewFiles(item));
-      }
-    }
-  }
-
-  /** Loads all items that the person may see, independently of the selected list. */
-  async loadAllItems(): Promise<readonly ClubMedia[]> {
-    return this.hasClubMediaOption ? this.loadLibrary() : this.loadItemsOf(this.user().userAccountId);
-  }
-
-  private async waitUntilProcessed(clubMediaId: number): Promise<ClubMedia> {
-    const isProcessed = (item?: ClubMedia): item is ClubMedia =>
-      item?.clubMediaId === clubMediaId && item.thumbnailStatus === 'success';
-    this.awaitedIds.add(clubMediaId);
-    // Check regularly, because the server's message may have been missed or may have arrived too early.
-    const checkTimer = setInterval(() => this.checkProcessedItems(), PROCESSING_CHECK_INTERVAL_MS);
-    try {
-      return await firstValueFrom(this.changedItem.pipe(filter(isProcessed)));
-    } finally {
-      clearInterval(checkTimer);
-      this.awaitedIds.delete(clubMediaId);
-    }
-  }
-
   private showAndRepairList(list: ClubMedia[]): void {
-    this.showList(list);
+    this.mediaList.showList(list);
     const incompleteItems = list.filter(
       (item) => !item.mediaDirectory && item.thumbnailStatus !== 'processing',
     );
@@ -464,10 +308,6 @@ export class ClubMediaService extends MediaUploads {
     this.loader
       .withLoader(() => this.repairItems(incompleteItems), REPAIR_LOADER_TIMEOUT_MS, loaderOptions)
       .catch(() => undefined);
-  }
-
-  private showList(list: ClubMedia[]): void {
-    this.currentList.next(list.filter((item) => !isProductPhoto(item)));
   }
 
   /**
@@ -487,15 +327,10 @@ export class ClubMediaService extends MediaUploads {
     if (hasFile) {
       const repairedItem = await this.fixUploadSuccess(item).catch(() => undefined);
       if (repairedItem) {
-        this.publishUpdate(repairedItem);
+        this.mediaList.publishUpdate(repairedItem);
       }
     } else if (hasFile === false && isOld) {
       await this.rmClubMedia(item.clubMediaId).catch(() => undefined);
     }
   }
 }
-
-const isBeingProcessed = ({ thumbnailStatus }: ClubMedia) =>
-  thumbnailStatus === 'processing' || thumbnailStatus === 'stabilizingVideo';
-
-const isProductPhoto = ({ tags }: ClubMedia) => !!tags?.includes('PRODUCT');

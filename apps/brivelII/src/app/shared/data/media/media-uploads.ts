@@ -15,6 +15,7 @@ import { filter, first, firstValueFrom, map, merge, type Observable, Subject } f
 import { FileHandlingService } from '../files/file-handling.service';
 import { ClubMediaUpload, createPlaceholderRecord } from './club-media-upload';
 import { ClubMediaUploaderService } from './club-media-uploader.service';
+import { MediaListService } from './media-list.service';
 
 /** A file, or the `change` event of the file input in which it was selected. */
 export type FileOrChangeEvent = File | Event;
@@ -44,6 +45,7 @@ export abstract class MediaUploads {
   protected readonly socket = inject(WebsocketService);
   protected readonly clubs = inject(ClubService);
   protected readonly platform = inject(PlatformService);
+  protected readonly mediaList = inject(MediaListService);
   private readonly fileHandling = inject(FileHandlingService);
   private readonly language = inject(LanguageService);
   private readonly mediaUploader = inject(ClubMediaUploaderService);
@@ -60,9 +62,6 @@ export abstract class MediaUploads {
   constructor() {
     this.mediaUploader.resumableUploads.subscribe((upload) => void this.resumeUpload(upload));
   }
-
-  /** Tells the rest of the app about a new or changed item. */
-  protected abstract publishUpdate(item: ClubMedia): void;
 
   getPendingUploads(): Observable<readonly ClubMediaUpload[]> {
     return this.pendingUploads;
@@ -435,7 +434,7 @@ export abstract class MediaUploads {
     upload.wsUploadSuccessDone(true);
     const isCurrentClub = club === this.clubs.getCurrentClub().club;
     if (isCurrentClub) {
-      this.publishUpdate(clubMedia);
+      this.mediaList.publishUpdate(clubMedia);
     }
     this.outcomes.next({ upload, clubMedia });
     await this.mediaUploader.remove(upload);
