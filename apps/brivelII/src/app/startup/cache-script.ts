@@ -25,24 +25,42 @@ export function rememberDownload(href: string, download: Promise<boolean>): Prom
   return download;
 }
 
+/** The frame in which scripts are being downloaded. */
+let downloadFrame: HTMLIFrameElement | undefined;
+
 /**
  * Downloads a script in a temporary frame, because a page never tries again to load a script that has failed once.
  * `fetch()` would be simpler, but then the browser would have to compile the script again.
  */
 function downloadInFrame(href: string, fetchPriority: 'auto' | 'low'): Promise<boolean> {
-  const frame = document.createElement('iframe');
-  frame.hidden = true;
-  document.documentElement.append(frame);
-  const frameDocument = frame.contentDocument!;
-  const link = frameDocument.createElement('link');
+  // Creating a frame takes long on a slow phone, so downloads at the same time share it.
+  downloadFrame ??= appendHiddenFrame();
+  const frame = downloadFrame;
+  const { head } = frame.contentDocument!;
+  const link = frame.contentDocument!.createElement('link');
   Object.assign(link, { rel: 'preload', as: 'script', crossOrigin: 'anonymous', fetchPriority, href });
   return new Promise((resolve) => {
     const finish = (hasSucceeded: boolean) => {
-      frame.remove();
+      link.remove();
+      const isLast = !head.childElementCount;
+      if (isLast) {
+        frame.remove();
+      }
+      const canBeUsedAgain = hasSucceeded && !isLast;
+      if (downloadFrame === frame && !canBeUsedAgain) {
+        downloadFrame = undefined;
+      }
       resolve(hasSucceeded);
     };
     link.onload = () => finish(true);
     link.onerror = () => finish(false);
-    frameDocument.head.append(link);
+    head.append(link);
   });
+}
+
+function appendHiddenFrame(): HTMLIFrameElement {
+  const frame = document.createElement('iframe');
+  frame.hidden = true;
+  document.documentElement.append(frame);
+  return frame;
 }
