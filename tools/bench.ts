@@ -35,7 +35,11 @@ const REPLY_DELAY_MS = 6000;
 const clubName = 'Saltmarsh Athletic';
 const administrator = 'Gwenllian Prys-Abercrombie';
 const server = await serve({ size: 'big', watch: process.env['WATCH'] === '1' });
-const browser = await chromium.launch(config.use?.launchOptions);
+const { args = [], ...launchOptions } = config.use?.launchOptions ?? {};
+// Playwright listens for errors. Because of this, the browser would read the whole code of the app a second time as soon
+// as Angular creates its first error object. People's browsers don't do that.
+const readCodeOnce = '--js-flags=--no-enable-lazy-source-positions';
+const browser = await chromium.launch({ ...launchOptions, args: [...args, readCodeOnce] });
 const phone = { ...config.use?.contextOptions, ...config.projects?.[0]?.use, baseURL: server.url };
 
 /** Runs only the named measurements: npm run bench -- media members */
