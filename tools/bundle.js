@@ -30,6 +30,7 @@ const groups = {
     ],
     // Everything that visitors and members need right after their first page has appeared.
     soon: [
+      'fundraising/components/rewards-advert.component',
       'home/components/progress-banners.component',
       'home/components/progress-corners.component',
       'home/components/pull-to-refresh.component',
@@ -52,6 +53,7 @@ const groups = {
     // The pages that people open from the lists on the tabs, and services that listen for changes.
     details: [
       'chats/pages/chat.page',
+      'check-in/components/kestro-checkin-from-event.component',
       'events/pages/open-event.page',
       'events/pages/section-calendar.page',
       'newsfeed/components/newsfeed-list.component',
@@ -59,6 +61,7 @@ const groups = {
       'payments/invoices/components/quick-links-button.component',
       'search/components/search-results.component',
       'team/pages/team.page',
+      'website/components/event-report.component',
     ],
     people: ['member/pages/contact-detail.page'],
   },

@@ -107,6 +107,10 @@ export interface FeedSlots {
   prompts?: Panel[];
 }
 
+/** Where a member's page was opened, if this changes what the page offers. */
+export type AdminSource =
+  '' | 'membersCenter' | 'paymentsCenter' | 'selectionManager' | 'teamPayments' | 'allocate' | 'eventDetail';
+
 /** The parts of a member's page that come from other areas. */
 export interface MemberSlots {
   /**
@@ -122,6 +126,17 @@ export interface MemberSlots {
   membership?: (app: Injector, contact: Contact, labels: ContactLabel[]) => Promise<MembershipCheck>;
   /** Offers the ways to add a guardian or dependant. */
   addRelative?: (app: Injector, contact: Contact) => Promise<unknown>;
+}
+
+/** The parts of an event's page that come from other areas. They can inject its `EventViewService`. */
+export interface EventSlots {
+  /**
+   * Lets the family check in at the venue. Its inputs are `event`, `availabilityViewsRequired` (the members of the
+   * family), and `visits`: when this number changes, the check-ins are loaded again.
+   */
+  checkIn?: Panel;
+  /** The report about the event on the club's website. */
+  report?: Panel;
 }
 
 /** A help text that the search can find. */
@@ -216,6 +231,9 @@ export interface AreaSlots {
   club?: ClubSlots;
   feed?: FeedSlots;
   member?: MemberSlots;
+  event?: EventSlots;
+  /** Invites people to raise money for the club by shopping. It is on home and on the pages of events. */
+  rewardsAdvert?: Panel;
   /**
    * The search results in the headers of the pages. Its inputs are `text`, `currentTab`, and two functions: `setTerm`,
    * for a suggestion that the person has chosen, and `close`.

@@ -363,3 +363,7 @@ export function clubMembershipOf(address: Pick<ContactAddress, 'clubData'> | nul
 
 const isMembershipValue = (value: string | -1 | undefined): value is string =>
   !!value && Number(value) !== -1;
+
+/** Whether the member gets no emails from the club. */
+export const hasStoppedEmails = ({ address }: Pick<Contact, 'address'>) =>
+  (address.stopBrivelMailTimestamp ?? -1) > 0;

@@ -93,3 +93,12 @@ export function websiteName(club: Partial<Pick<ClubRecord, 'sitesData' | 'websit
   const { websiteDomain } = club;
   return websiteDomain && websiteDomain !== 'null' ? websiteDomain : '';
 }
+
+/** Whether the club has activated match reports, which members write. */
+export function usesMatchReports({ sitesData }: ClubRecord): boolean {
+  const websiteContent = sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined;
+  return !!websiteContent?.teamNews;
+}
+
+/** The path of an event's report on the club's website. */
+export const eventReportPath = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;

@@ -1,8 +1,8 @@
+import type { AdminSource } from '@app/area-slots';
 import type { MemberSelections } from '@app/shared/data/selection-changes';
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { AdminSource } from './data/member-view.service';
 
 // The pages of this area that other areas can open.
 

@@ -19,6 +19,7 @@ import {
   findMembersOfTeams,
   isPerson,
   isTeamOrGroup,
+  personRecipient,
   type Recipient,
 } from './recipients';
 
@@ -50,6 +51,11 @@ export class ForwardService {
 
   constructor() {
     inject(ClubService).currentClubChanges.subscribe(() => this.allClubsMembers.next(undefined));
+  }
+
+  /** Sends a new message to a member. Returns false if it wasn't sent; the person has seen the reason then. */
+  sendTo(member: Contact, text: string): Promise<boolean> {
+    return this.forwardIt([personRecipient(member)], this.chats.newMessage(text));
   }
 
   async loadAllMembers(): Promise<void> {

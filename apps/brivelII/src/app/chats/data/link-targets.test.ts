@@ -1,5 +1,5 @@
+import { internalLink } from '@app/shared/data/app-links';
 import { expect, it } from 'vitest';
-import { internalLink } from './link-targets';
 
 it('escapes the text of a link', () => {
   expect(internalLink('join:team:7', 'U12 "A" <b>')).toBe(

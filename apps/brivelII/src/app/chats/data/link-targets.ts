@@ -1,5 +1,4 @@
 import type { PageLink } from '@app/home/data/goto-page.service';
-import { escapeMarkup } from '@app/platform/data/markup';
 
 /** Something in the app to which a message to many people can link. */
 export interface LinkTarget extends PageLink {
@@ -31,14 +30,4 @@ export function notificationLink(target: LinkTarget, teamId?: number): string | 
     default:
       return appPath?.replace('/app/', '') ?? linkCode;
   }
-}
-
-/** The HTML of a link that opens something in the app. `target` is a code such as "settings:paymentsDue". */
-export function internalLink(target: string, text: string): string {
-  return `<a class="internalLink" data-link="${escapeMarkup(target)}">${escapeMarkup(text)}</a>`;
-}
-
-/** The HTML of a link to a page of the app. `path` is its path, such as "/app/fundraising". */
-export function pageLink(path: string, text: string): string {
-  return `<a class="internalLink" data-href="${escapeMarkup(path)}">${escapeMarkup(text)}</a>`;
 }

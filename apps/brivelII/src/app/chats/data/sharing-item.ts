@@ -1,10 +1,10 @@
 import type { FileDate, FolderFile } from '@app/club-folders/data/folder.service';
 import { toMediaUrl } from '@app/platform/data/urls';
+import { pageLink } from '@app/shared/data/app-links';
 import { Environment } from '@common/environment';
 import type { Attachment } from '@common/wire/chats';
 import type { SessionFolder } from '@common/wire/club-folders';
 import { toAttachment } from './club-document';
-import { pageLink } from './link-targets';
 import { escapeTypedText } from './message-text';
 
 export interface QuickLink {

@@ -22,6 +22,7 @@ import { ConnectionBannerService } from '@app/home/data/connection-banner.servic
 import { MassDeleteService } from '@app/member/data/mass-delete.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { UploadError } from '@app/platform/data/background-uploader.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
@@ -35,6 +36,7 @@ import { noUser, UserAccountService } from '@app/session/data/user-account.servi
 import { RequestError } from '@app/session/data/websocket.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UploadPreviewComponent } from '@app/shared/components/upload-progress.component';
+import { internalLink } from '@app/shared/data/app-links';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
@@ -46,7 +48,6 @@ import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
-import { SponsorsService } from '@app/website/data/sponsors.service';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { fullName, guardianIdsOf } from '@common/members';
@@ -67,14 +68,16 @@ import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { type BroadcastRecipients, BroadcastService } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';
 import { toAttachment } from '../data/club-document';
-import { internalLink, type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
+import { type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
 import { escapeTypedText, plainText, replaceItalicsIfNotUrlOrEmail } from '../data/message-text';
 import { isChat, isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { itemAttachments, previewOfItem, type SharingItem, sharingText } from '../data/sharing-item';
 
 const broadcastTarget = { currentChatId: BROADCAST_CHAT_ID };
+
 /** The delay before the chat opens, so that the person can read that the message was sent. */
 const OPEN_CHAT_DELAY_MS = 3000;
+
 /** The id of the toast that says that sending has failed. The toast is removed when the person tries again. */
 const SEND_ERROR_TOAST = 'message-refused';
 
@@ -125,7 +128,10 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly picker = inject(AttachmentPickerService);
   private readonly resolution = inject(ResolutionService);
   private readonly sheet = inject(AttachmentSheetService);
-  private readonly sponsors = inject(SponsorsService);
+  private readonly loadSponsors = injectLater(async () => {
+    const { SponsorsService } = await import('@app/website/data/sponsors.service');
+    return SponsorsService;
+  });
   private readonly stack = inject(IonNav, { optional: true });
   private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
@@ -537,7 +543,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const firstName = this.addressBook.getContactSync(firstRecipientId)?.firstName ?? '';
     const linkText = plainText(this.messageLink() ?? '');
     const text = [this.messageText().trim(), linkText].filter(Boolean).join('\n');
-    const footer = await this.sponsors.createEmailFooter(this.currentClub());
+    const sponsors = await this.loadSponsors();
+    const footer = await sponsors.createEmailFooter(this.currentClub());
     if (footer === undefined) return;
 
     const email = await this.broadcasts.previewEmail(text, firstName, fileNames, footer);

@@ -1,5 +1,5 @@
 import { Component, inject, viewChild } from '@angular/core';
-import { ManageService } from '@app/manage-club/data/manage.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { ignoreUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { PushNotificationsComponent } from './push-notifications.page';
 

@@ -1,18 +1,16 @@
 import { inject, Service } from '@angular/core';
+import { CHECK_IN_TIMEOUT_MS, KestroCheckInsService } from '@app/events/data/kestro-check-ins.service';
 import { BrandingService } from '@app/platform/data/branding.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { toastOnError } from '@app/session/data/toast-on-error';
+
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { CheckInData, CheckInLocationData, CheckInReportRow } from '@common/wire/check-in';
 import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
 import { filter, firstValueFrom } from 'rxjs';
 import type { CheckInRecord } from './check-in-record';
-
-/** How long a check-in waits for the network. This is short, because people stand at the entrance. */
-const CHECK_IN_TIMEOUT_MS = 20_000;
 
 /** A check-in that was started from an event in the app. */
 export interface InEventCheckIn {
@@ -29,6 +27,7 @@ export class CheckInService {
   private readonly navigation = inject(NavController);
   private readonly toasts = inject(ToastService);
   private readonly socket = inject(WebsocketService);
+  private readonly memberCheckIns = inject(KestroCheckInsService);
 
   private locationData?: CheckInLocationData;
   private currentRecord?: CheckInRecord;
@@ -65,15 +64,7 @@ export class CheckInService {
   async doCheckIn(checkInData: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean>;
   async doCheckIn(data: CheckInData, loggedIn: boolean): Promise<CheckInReportRow | boolean> {
     const checkInData = data.email === null ? { ...data, email: '' } : data;
-    return loggedIn ? this.checkInAsMember(checkInData) : this.checkInAsVisitor(checkInData);
-  }
-
-  private async checkInAsMember(checkInData: CheckInData): Promise<CheckInReportRow | false> {
-    // A check-in by a manager waits for the network, even if the app is closed.
-    const options = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: CHECK_IN_TIMEOUT_MS };
-    const request = this.socket.request('kestroCheckIn', { checkInData }, options);
-    const reply = await toastOnError(this.toasts, request);
-    return reply ? reply.checkIn : false;
+    return loggedIn ? this.memberCheckIns.checkInMember(checkInData) : this.checkInAsVisitor(checkInData);
   }
 
   private async checkInAsVisitor(checkInData: CheckInData): Promise<boolean> {

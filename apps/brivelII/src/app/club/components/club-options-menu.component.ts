@@ -3,10 +3,10 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { usesMatchReports } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { usesMatchReports } from '../data/news';
 
 export type ClubOption =
   | 'fixtures'

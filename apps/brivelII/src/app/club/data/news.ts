@@ -1,4 +1,3 @@
-import type { ClubRecord } from '@common/wire/session';
 import type { SitePage } from '@common/wire/website';
 
 /** Returns the published articles and match reports that members may read, with the newest first. */
@@ -16,9 +15,3 @@ function isPublished({ title, deleted = -1, data }: SitePage): boolean {
 }
 
 const creationTime = ({ data }: SitePage) => data.createdTimestamp ?? 0;
-
-/** Whether the club has activated match reports, which members write. */
-export function usesMatchReports({ sitesData }: ClubRecord): boolean {
-  const websiteContent = sitesData?.['sitesContent'] as { teamNews?: boolean } | undefined;
-  return !!websiteContent?.teamNews;
-}

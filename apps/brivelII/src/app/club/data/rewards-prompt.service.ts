@@ -1,12 +1,13 @@
 import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
-import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
+import { RewardsService } from '@app/fundraising/data/rewards.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isAdultMember } from '@common/members';
+import { isRaisingMoney, rewardsSettingsOf } from '@common/rewards';
 import { DAY_MS } from '@common/time';
 import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';

@@ -26,6 +26,8 @@ export class ClubMembersService {
 
   /** Undefined until the members have been loaded. */
   readonly members: Observable<Contact[] | undefined> = this.allMembers;
+  /** The member who joined the club most recently since the app started. */
+  readonly newestMember = this.clubs.createClubState<Contact>();
   /** True if the last attempt to load the members has failed. */
   readonly membersFailed = signal(false);
 

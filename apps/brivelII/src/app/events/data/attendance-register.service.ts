@@ -1,6 +1,5 @@
 import { computed, effect, inject, Service, signal } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { CheckInService } from '@app/check-in/data/check-in.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import type { SocketRequest } from '@app/session/data/request-queue';
@@ -87,7 +86,6 @@ export class AttendanceRegisterService {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly eventRights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
-  private readonly checkIns = inject(CheckInService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly initials = inject(GetInitialsPipe);
   private readonly news = inject(InviteNewsService);
@@ -413,7 +411,6 @@ export class AttendanceRegisterService {
   private async checkInPerson({ eventFixtureId, userAccountId, contact }: EventUser): Promise<boolean> {
     if (this.checkedIn().has(userAccountId)) return true;
 
-    const isSignedIn = true;
     const checkInData = {
       userAccountId,
       eventFixtureId,
@@ -422,7 +419,7 @@ export class AttendanceRegisterService {
       email: contact?.email ?? '',
       number: contact?.mobiles?.[0]?.number ?? '',
     };
-    const checkIn = await this.checkIns.doCheckIn(checkInData, isSignedIn);
+    const checkIn = await this.kestro.checkInMember(checkInData);
     if (checkIn) {
       this.kestroData.update((rows) => [...(rows ?? []), checkIn]);
     }

@@ -1,6 +1,5 @@
 import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -8,6 +7,7 @@ import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -37,7 +37,6 @@ export type InviteList =
 export class EventMessagesService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly contactLabels = toSignal(inject(ContactLabelService).currentContactLabels);
@@ -55,6 +54,10 @@ export class EventMessagesService {
   private readonly account = inject(UserAccountService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly downloads = inject(DownloadCVSService);
+  private readonly loadChatService = injectLater(async () => {
+    const { ChatService } = await import('@app/chats/data/chat.service');
+    return ChatService;
+  });
 
   /** Opens the chat for the selected players, their parents and the managers of their team. */
   async matchDayChat(selected: readonly EventUser[], event: EventFixture): Promise<void> {
@@ -115,8 +118,9 @@ export class EventMessagesService {
 
   /** Asks the server whether the person may see the chat. If not, shows a message and returns null. */
   private async findChatOnServer(chatId: number): Promise<number | null> {
+    const chats = await this.loadChatService();
     const forceReload = true;
-    const { chat } = await this.chats.getConversation(chatId, forceReload);
+    const { chat } = await chats.getConversation(chatId, forceReload);
     if (chat?.conversationId) return chat.conversationId;
 
     void this.alerts.showMessage(undefined, 'events.matchDayChat.notFound');
@@ -125,7 +129,8 @@ export class EventMessagesService {
 
   private async createChat(event: EventFixture): Promise<number | null> {
     const { eventFixtureId } = event;
-    const chat = await this.chats.createOrFindConversation({
+    const chats = await this.loadChatService();
+    const chat = await chats.createOrFindConversation({
       conversationType: 'SelectedTeam',
       eventFixtureId,
     });

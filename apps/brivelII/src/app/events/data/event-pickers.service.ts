@@ -1,9 +1,9 @@
 import { inject, Service } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import type { AdminSource } from '@app/area-slots';
 import { memberPicker, type PickerInputs } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import type { AdminSource } from '@app/member/data/member-view.service';
 import { contactDetail } from '@app/member/member.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';

@@ -1,17 +1,15 @@
 import { inject, Injector, Service, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
-import { RoPublishService } from '@app/website/data/ro-publish.service';
+import { eventReportPath } from '@common/site-pages';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { SitePage } from '@common/wire/website';
 import { assignHelper } from '../events.screens';
-
-/** The path of an event's report on the club's website. */
-export const eventReportPath = (eventFixtureId: number): string => `events/reports/${Number(eventFixtureId)}`;
 
 /** Finds the reports of events, and opens the editor for them. */
 @Service()
@@ -22,7 +20,10 @@ export class EventReportService {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly sitePages = inject(RoPublishService);
+  private readonly loadSitePages = injectLater(async () => {
+    const { RoPublishService } = await import('@app/website/data/ro-publish.service');
+    return RoPublishService;
+  });
 
   private readonly editorVisitCount = signal(0);
   /** How often the editor was open. Pages load the report again when this changes. */
@@ -88,7 +89,10 @@ export class EventReportService {
   private async loadReport(path: string): Promise<SitePage | 'error' | undefined> {
     // Without a network, the request would wait, and open the editor much later.
     const { offline } = await this.offlineCheck.checkNow({ showsNotice: false });
-    const loadPage = () => this.sitePages.loadPage(path, this.clubs.getCurrentClub());
+    const loadPage = async () => {
+      const sitePages = await this.loadSitePages();
+      return sitePages.loadPage(path, this.clubs.getCurrentClub());
+    };
     const report = offline ? 'error' : await this.loader.withLoader(loadPage);
     if (report === 'error') {
       void this.alerts.showMessage('event.write.offline', 'event.write.offlineText');

@@ -4,14 +4,16 @@ import { EventPublishService } from '@app/session/data/event-publish.service';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type { CheckInReportRow } from '@common/wire/check-in';
+import type { CheckInData, CheckInReportRow } from '@common/wire/check-in';
 import { BehaviorSubject, type Observable } from 'rxjs';
 
 /** If several screens request the check-ins for an event within this time, only one request is sent. */
 const CACHE_DURATION_MS = 7000;
 const RELOAD_TIMEOUT_MS = 20_000;
+/** How long a check-in waits for the network. This is short, because people stand at the entrance. */
+export const CHECK_IN_TIMEOUT_MS = 20_000;
 
-/** Loads who has checked in at the club's venues. */
+/** Loads who has checked in at the club's venues, and checks members in. */
 @Service()
 export class KestroCheckInsService {
   private readonly socket = inject(WebsocketService);
@@ -60,6 +62,15 @@ export class KestroCheckInsService {
       if (!(error instanceof RequestError)) throw error;
       return undefined;
     }
+  }
+
+  /** Returns false if the server refuses or can't be reached, after telling the person. */
+  async checkInMember(checkInData: CheckInData): Promise<CheckInReportRow | false> {
+    // A check-in by a manager waits for the network, even if the app is closed.
+    const options = checkInData.managerCheckIn ? { persisted: true } : { timeLimit: CHECK_IN_TIMEOUT_MS };
+    const request = this.socket.request('kestroCheckIn', { checkInData }, options);
+    const reply = await toastOnError(this.toasts, request);
+    return reply ? reply.checkIn : false;
   }
 
   /** Makes the next call of `getCheckInData()` load this event again. */

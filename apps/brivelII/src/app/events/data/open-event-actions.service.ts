@@ -1,11 +1,10 @@
 import { computed, inject, Service, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { GotoPageService } from '@app/home/data/goto-page.service';
-import { NewsfeedUtilsService } from '@app/newsfeed/data/newsfeed-utils.service';
-import { NewsfeedService } from '@app/newsfeed/data/newsfeed.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ShareService } from '@app/platform/data/share.service';
@@ -21,6 +20,7 @@ import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { eventStart, isPublicEvent } from '@common/events';
 import { isDeepEqual } from '@common/merge-changes';
+import { canPostNews } from '@common/rights';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -66,10 +66,12 @@ export class OpenEventActionsService {
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly userActions = inject(UserActionService);
   private readonly pageOpener = inject(GotoPageService);
-  private readonly newsfeed = inject(NewsfeedService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly reports = inject(EventReportService);
-  private readonly newsfeedUtils = inject(NewsfeedUtilsService);
+  private readonly loadNewsfeed = injectLater(async () => {
+    const { NewsfeedService } = await import('@app/newsfeed/data/newsfeed.service');
+    return NewsfeedService;
+  });
 
   private readonly usedVimbly = toSignal(this.userActions.hasAction('vimblyUsedButtons'));
   /**
@@ -108,7 +110,7 @@ export class OpenEventActionsService {
     if (!isPlayedMatch || !hasScore(event) || !this.view.isManager()) return false;
 
     const teams = this.view.contactLabels() ?? [];
-    return this.newsfeedUtils.postPermission(teams, this.view.currentUser(), this.view.currentClub());
+    return canPostNews(this.view.currentUser(), teams, this.view.currentClub());
   }
 
   private async askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
@@ -121,7 +123,8 @@ export class OpenEventActionsService {
 
   private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
     await this.refreshNewsfeed();
-    const { feedPosts } = await firstValueFrom(this.newsfeed.watchNewsFeed());
+    const newsfeed = await this.loadNewsfeed();
+    const { feedPosts } = await firstValueFrom(newsfeed.watchNewsFeed());
     const isPosted = feedPosts.some((post) => post.eventFixtureId === eventFixtureId && post.deleted === -1);
     if (isPosted) {
       await this.toasts.presentToast('event.share.postedAlready');
@@ -226,8 +229,9 @@ export class OpenEventActionsService {
    * device have to be enough.
    */
   private async refreshNewsfeed(): Promise<void> {
+    const newsfeed = await this.loadNewsfeed();
     try {
-      await this.loader.withLoader(() => this.newsfeed.refreshNewsFeed(), LOADING_SCREEN_MS);
+      await this.loader.withLoader(() => newsfeed.refreshNewsFeed(), LOADING_SCREEN_MS);
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;
     }

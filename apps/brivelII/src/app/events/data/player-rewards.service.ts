@@ -1,8 +1,9 @@
 import { computed, inject, Service, signal } from '@angular/core';
-import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '@app/fundraising/data/rewards.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { Task } from '@app/shared/task';
+import { isRaisingMoney, rewardsSettingsOf } from '@common/rewards';
 import type { EventUser } from '@common/wire/events';
 import type { RewardConversion } from '@common/wire/fundraising';
 import { firstValueFrom } from 'rxjs';
@@ -53,7 +54,10 @@ const totalAmount = (conversions: readonly RewardConversion[]) =>
 @Service({ autoProvided: false })
 export class PlayerRewardsService {
   private readonly view = inject(EventViewService);
-  private readonly rewards = inject(RewardsService);
+  private readonly loadRewardsService = injectLater(async () => {
+    const { RewardsService } = await import('@app/fundraising/data/rewards.service');
+    return RewardsService;
+  });
   private readonly toasts = inject(ToastService);
 
   readonly showsPlayerInfo = signal(false);
@@ -72,9 +76,10 @@ export class PlayerRewardsService {
     if (this.loadedRewards() || !isRaisingMoney(scheme) || !users) return;
 
     const usersWithApp = users.filter(({ contact }) => hasApp(contact));
+    const rewards = await this.loadRewardsService();
     const requests = Promise.all([
-      firstValueFrom(this.rewards.checkRewardsUsers(usersWithApp.map(({ userAccountId }) => userAccountId))),
-      firstValueFrom(this.rewards.getManagerSummary(scheme.fundraisingDate ?? 0)),
+      firstValueFrom(rewards.checkRewardsUsers(usersWithApp.map(({ userAccountId }) => userAccountId))),
+      firstValueFrom(rewards.getManagerSummary(scheme.fundraisingDate ?? 0)),
     ]);
     const answers = await toastOnError(this.toasts, requests);
     if (!answers) return;

@@ -1,13 +1,10 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { ChatService } from '@app/chats/data/chat.service';
-import { ForwardService } from '@app/chats/data/forward.service';
-import { internalLink, pageLink } from '@app/chats/data/link-targets';
-import { personRecipient } from '@app/chats/data/recipients';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { isActiveMember } from '@app/contacts/data/member-picker';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -15,21 +12,23 @@ import { ClubService } from '@app/session/data/club.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { internalLink, pageLink } from '@app/shared/data/app-links';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName, guardianIdsOf, isAdultMember, isDeletedMember } from '@common/members';
+import { eventReportPath } from '@common/site-pages';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { eventReportPath } from '../data/event-report.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { EventUserMapService } from '../data/event-user-map.service';
 
 /** The maximum number of people in the list. To find others, people type more letters. */
 const MAX_SEARCH_RESULTS = 30;
+
 /** How many people are suggested before a search. The list is short to leave room for the message. */
 const MAX_SUGGESTIONS = 4;
 
@@ -41,9 +40,11 @@ const MAX_SUGGESTIONS = 4;
   styleUrl: './assign-helper.page.css',
 })
 export class AssignHelperComponent extends ModalScreen<void> {
-  private readonly chats = inject(ChatService);
   private readonly dates = inject(DateTimeService);
-  private readonly forwarding = inject(ForwardService);
+  private readonly loadForwardService = injectLater(async () => {
+    const { ForwardService } = await import('@app/chats/data/forward.service');
+    return ForwardService;
+  });
   private readonly language = inject(LanguageService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly toasts = inject(ToastService);
@@ -104,8 +105,8 @@ export class AssignHelperComponent extends ModalScreen<void> {
     const contact = this.selectedContact();
     if (!contact) return;
 
-    const message = this.chats.newMessage(this.requestMarkup());
-    const isSent = await this.forwarding.forwardIt([personRecipient(contact)], message);
+    const forwarding = await this.loadForwardService();
+    const isSent = await forwarding.sendTo(contact, this.requestMarkup());
     if (!isSent) return;
 
     void this.toasts.presentToast(this.language.text('events.helper.sent', { name: contact.firstName }));

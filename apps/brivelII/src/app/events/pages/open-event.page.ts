@@ -1,3 +1,4 @@
+import { NgComponentOutlet } from '@angular/common';
 import {
   afterNextRender,
   Component,
@@ -15,7 +16,8 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { NotificationService } from '@app/newsfeed/data/notification.service';
+import { ReadNotificationsService } from '@app/home/data/read-notifications.service';
+import { StoredNotificationsService } from '@app/home/data/stored-notifications.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
@@ -41,7 +43,7 @@ import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service'
 import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
-import { PublishEventLoaderService } from '@app/website/data/publish-event-loader.service';
+import { slotPanel } from '@app/shared/slot-panel';
 import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
 import { dependantIdsOf, fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -59,14 +61,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { EventItemComponent } from '../components/event-item.component';
-import { EventReportComponent } from '../components/event-report.component';
 import { EventTicketsComponent } from '../components/event-tickets.component';
 import { EventVenueComponent } from '../components/event-venue.component';
 import { EventWeatherComponent } from '../components/event-weather.component';
-import { KestroCheckInFromEventComponent } from '../components/kestro-checkin-from-event.component';
 import { ListDetailLabelComponent } from '../components/list-detail-label.component';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
-import { RewardsAdvertComponent } from '../components/rewards-advert.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
@@ -93,15 +92,13 @@ const TIP_DELAY_MS = 1000;
     DateTimePipe,
     EventDateIconComponent,
     EventItemComponent,
-    EventReportComponent,
     EventTicketsComponent,
     EventVenueComponent,
     EventWeatherComponent,
-    KestroCheckInFromEventComponent,
     LinkTextPipe,
     ListDetailLabelComponent,
     MatchStatsListComponent,
-    RewardsAdvertComponent,
+    NgComponentOutlet,
     SafePipe,
     TranslatePipe,
     UserImageComponent,
@@ -114,7 +111,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   protected readonly view = inject(EventViewService);
   protected readonly actions = inject(OpenEventActionsService);
   private readonly events = inject(EventFixtureService);
-  private readonly notifications = inject(NotificationService);
+  private readonly readNotifications = inject(ReadNotificationsService);
   private readonly competitions = inject(CompetitionsService);
   private readonly fees = inject(EventFeesService);
   private readonly leagues = inject(PlayCricketService);
@@ -135,7 +132,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly tips = inject(ToolTipService);
   private readonly toasts = inject(ToastService);
   private readonly publishing = inject(EventPublishService);
-  private readonly publishEvents = inject(PublishEventLoaderService);
   private readonly injector = inject(Injector);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -304,7 +300,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   });
 
   private readonly isInView = signal(false);
-  private readonly areNotificationsLoaded = toSignal(this.notifications.notificationsReady);
+  private readonly areNotificationsLoaded = toSignal(inject(StoredNotificationsService).isUpToDate);
   private readonly visitCount = signal(0);
   /**
    * A key that changes with each visit to a match from a league's platform. Each change starts a comparison of the
@@ -330,14 +326,22 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     return playerIdsInCare(this.view.event() ?? {}).join();
   });
 
+  protected readonly checkInPanel = slotPanel(({ event }) => event?.checkIn);
+  protected readonly reportPanel = slotPanel(({ event }) => event?.report);
+  protected readonly rewardsAdvert = slotPanel(({ rewardsAdvert }) => rewardsAdvert);
+  private readonly checkInVisits = signal(0);
+  protected readonly checkInInputs = computed(() => ({
+    event: this.view.event(),
+    availabilityViewsRequired: this.view.availabilityViewsRequired(),
+    visits: this.checkInVisits(),
+  }));
+
   private readonly tickets = viewChild(EventTicketsComponent);
-  private readonly kestroCheckIn = viewChild(KestroCheckInFromEventComponent);
   private readonly shareEvent = viewChild('shareEvent', { read: ElementRef<HTMLElement> });
 
   constructor() {
     super();
     this.showGivenEvent();
-    effect(() => void this.kestroCheckIn()?.checkLogins());
     effect(() => {
       if (this.isInView() && this.view.isDeleted()) {
         void this.toasts.presentToast('event.deleted');
@@ -390,7 +394,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       this.areNotificationsLoaded();
       const eventFixtureId = this.isInView() ? this.view.event()?.eventFixtureId : undefined;
       if (eventFixtureId) {
-        untracked(() => void this.notifications.markEventNotificationAsRead(eventFixtureId));
+        untracked(() => void this.readNotifications.markEventNotificationAsRead(eventFixtureId));
       }
     });
   }
@@ -420,7 +424,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     this.visitCount.update((count) => count + 1);
     this.isInView.set(true);
     await wait(TIP_DELAY_MS);
-    void this.kestroCheckIn()?.checkLogins();
+    this.checkInVisits.update((count) => count + 1);
     await this.showTipToShare();
   }
 
@@ -490,7 +494,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     const backgroundImage = calcBackgroundImage(event, onlyTeam, club);
     const players = this.view.selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
     const isTeamPublic = !!event.publishOptions?.teamsheetVisible;
-    await this.publishEvents.loadPublishEvent({
+    const { PublishEventLoaderService } = await import('@app/website/data/publish-event-loader.service');
+    await this.injector.get(PublishEventLoaderService).loadPublishEvent({
       event,
       teams,
       sportCodeId: this.view.theSport(),
@@ -519,7 +524,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       void this.toasts.presentToast('events.notSynced');
     }
     await refresher?.target.complete();
-    void this.kestroCheckIn()?.checkLogins();
+    this.checkInVisits.update((count) => count + 1);
   }
 
   private async reloadEvent(): Promise<void> {

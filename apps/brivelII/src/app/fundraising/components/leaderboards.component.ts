@@ -11,6 +11,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { contributionOf, sortByContribution } from '@common/leaderboard';
+import { isRaisingMoney, rewardsSettingsOf } from '@common/rewards';
 import { DAY_MS } from '@common/time';
 import type { RewardsUser } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
@@ -21,7 +22,7 @@ import { FundraisingLeaderboardService } from '../data/fundraising-leaderboard.s
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { isRaisingMoney, RewardsService, rewardsSettingsOf } from '../data/rewards.service';
+import { RewardsService } from '../data/rewards.service';
 import { getInvolved, leaderboardModal } from '../fundraising.screens';
 import { FundraisingPictureComponent } from './fundraising-picture.component';
 import { LeaderboardGraphComponent } from './leaderboard-graph.component';

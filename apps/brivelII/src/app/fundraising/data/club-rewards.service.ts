@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
+import { rewardsSettingsOf } from '@common/rewards';
 import type { LotteryPartnerData, RewardConversion, RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { firstValueFrom } from 'rxjs';
@@ -17,7 +18,7 @@ import {
   rewardsUsers,
 } from './club-rewards';
 import type { RewardsSummary } from './reward-amount';
-import { RewardsService, rewardsSettingsOf } from './rewards.service';
+import { RewardsService } from './rewards.service';
 
 /** The results of a club's fundraising, in pounds. */
 export interface FundraisingResults extends Payouts {

@@ -15,11 +15,12 @@ import {
   weeklyBuckets,
 } from '@common/leaderboard';
 import type { Loadable } from '@common/loadable';
+import { rewardsSettingsOf } from '@common/rewards';
 import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { BehaviorSubject, combineLatest, firstValueFrom, type Observable, type Subscription } from 'rxjs';
-import { RewardsService, rewardsSettingsOf } from './rewards.service';
+import { RewardsService } from './rewards.service';
 
 const LEADERBOARD_FILE = 'leaderboard.json';
 const MAX_LEADERBOARD_AGE_MS = 3 * DAY_MS;

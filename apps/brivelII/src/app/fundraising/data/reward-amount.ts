@@ -1,7 +1,7 @@
 import { DEFAULT_TARGET, sumOfPounds } from '@common/leaderboard';
+import { rewardsSettingsOf } from '@common/rewards';
 import type { FundraisingMethods, RewardsUser, RewardTransaction } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
-import { rewardsSettingsOf } from './rewards.service';
 
 /** How much the member and the club have raised, in pounds. */
 export interface RewardAmount {

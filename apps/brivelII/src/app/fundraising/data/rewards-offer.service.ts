@@ -3,10 +3,11 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { Environment } from '@common/environment';
 import { isAdultMember } from '@common/members';
+import { isRaisingMoney, rewardsSettingsOf } from '@common/rewards';
 import type { ClubRecord } from '@common/wire/session';
 import { Platform } from '@ionic/angular/platform';
 import { catchError, combineLatest, distinctUntilChanged, map, type Observable, of, switchMap } from 'rxjs';
-import { isRaisingMoney, RewardsService, rewardsSettingsOf } from './rewards.service';
+import { RewardsService } from './rewards.service';
 
 /** Decides where the app shows the rewards. */
 @Service()

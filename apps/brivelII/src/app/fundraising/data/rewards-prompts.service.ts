@@ -5,10 +5,10 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import '@app/shared/icons';
+import { rewardsSettingsOf } from '@common/rewards';
 import { wait } from '@common/wait';
 import type { ClubRecord } from '@common/wire/session';
 import { ClubRewardsService } from './club-rewards.service';
-import { rewardsSettingsOf } from './rewards.service';
 
 /** Sends members a notification that invites them to the rewards. */
 @Service()

@@ -1,31 +1,9 @@
 import { inject, Service } from '@angular/core';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import type {
-  FundraisingMethods,
-  RewardConversion,
-  RewardsPartnerData,
-  RewardsUser,
-} from '@common/wire/fundraising';
-import type { ClubRecord } from '@common/wire/session';
+import type { FundraisingMethods, RewardConversion, RewardsUser } from '@common/wire/fundraising';
 import type { Request } from '@common/wire/wire';
 import { defer, type Observable } from 'rxjs';
-
-/** The club's settings for the rewards, or undefined if it doesn't take part. */
-export function rewardsSettingsOf({
-  partnerData,
-}: Pick<ClubRecord, 'partnerData'>): RewardsPartnerData | undefined {
-  return partnerData?.brivelKindred;
-}
-
-/** Whether the rewards are on and their start date is over, so that purchases count for the club. */
-export function isRaisingMoney(
-  settings: RewardsPartnerData | undefined,
-  now = Date.now(),
-): settings is RewardsPartnerData {
-  if (!settings?.live || !settings.fundraisingDate) return false;
-  return settings.fundraisingDate < now;
-}
 
 /** Loads the rewards: the money that a club gets when its members shop online. */
 @Service()

@@ -12,6 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
 import { isWaiting } from '@common/members';
+import { isRaisingMoney, rewardsSettingsOf } from '@common/rewards';
 import { NavController } from '@ionic/angular/nav-controller';
 import { Platform } from '@ionic/angular/platform';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -20,7 +21,6 @@ import { FundraisingService, type FundraisingScheme } from '../data/fundraising.
 import { lotterySettingsOf, ticketPageForUser } from '../data/lottery';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { isRaisingMoney, rewardsSettingsOf } from '../data/rewards.service';
 
 /** Shows the types of fundraising that a club can use. */
 @Component({

@@ -7,6 +7,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { type LeaderboardPayments, DEFAULT_TARGET } from '@common/leaderboard';
+import { rewardsSettingsOf } from '@common/rewards';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { LeaderboardGraphComponent } from '../components/leaderboard-graph.component';
@@ -15,7 +16,6 @@ import { TeamRanksComponent } from '../components/team-ranks.component';
 import { OpenRewardsService } from '../data/open-rewards.service';
 import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsOfferService } from '../data/rewards-offer.service';
-import { rewardsSettingsOf } from '../data/rewards.service';
 import { getInvolved } from '../fundraising.screens';
 
 /** Shows how much the club has raised, over time and by team. */

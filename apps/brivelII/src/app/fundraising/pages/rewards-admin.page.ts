@@ -21,6 +21,7 @@ import { ionic } from '@app/shared/ionic';
 import { type ModalStyle, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { rewardsSettingsOf } from '@common/rewards';
 import type { RewardsPartnerData } from '@common/wire/fundraising';
 import type { ClubRecord } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -36,7 +37,6 @@ import type { UsersSegment } from '../data/club-rewards';
 import { type FundraisingResults, ClubRewardsService } from '../data/club-rewards.service';
 import { formatPounds, formatTarget } from '../data/pounds';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
-import { rewardsSettingsOf } from '../data/rewards.service';
 import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } from '../fundraising.screens';
 
 /** Lets administrators set up the rewards, invite members and see the results. */

@@ -8,10 +8,10 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { rewardsSettingsOf } from '@common/rewards';
 import type { ClubRecord } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { RewardsPromptsService } from '../data/rewards-prompts.service';
-import { rewardsSettingsOf } from '../data/rewards.service';
 
 const CONFIRMATION_MS = 3000;
 

@@ -13,6 +13,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { rewardsSettingsOf } from '@common/rewards';
 import { wait } from '@common/wait';
 import type { RewardsUser } from '@common/wire/fundraising';
 import { Platform } from '@ionic/angular/platform';
@@ -28,7 +29,7 @@ import { RewardsInstallPopoverComponent } from '../components/rewards-install-po
 import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
 import { RewardsOfferService } from '../data/rewards-offer.service';
 import { RewardsUserIdService } from '../data/rewards-user-id.service';
-import { RewardsService, rewardsSettingsOf, rewardsUserId } from '../data/rewards.service';
+import { RewardsService, rewardsUserId } from '../data/rewards.service';
 import { androidRewards, popularRetailers } from '../fundraising.screens';
 
 /** How long the server needs until it knows that somebody has activated the rewards. */

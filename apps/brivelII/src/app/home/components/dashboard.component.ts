@@ -6,14 +6,11 @@ import {
   ElementRef,
   inject,
   input,
-  linkedSignal,
   signal,
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
-import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
-import { RewardsOfferService } from '@app/fundraising/data/rewards-offer.service';
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
 import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
@@ -83,9 +80,9 @@ export class DashboardComponent {
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
   private readonly firstView = inject(FirstViewService);
-  private readonly rewardsOpener = inject(OpenRewardsService);
   private readonly registration = inject(RegistrationDeskService);
-  private readonly homeSlots = inject(AREA_SLOTS).flatMap(({ home }) => home ?? []);
+  private readonly slots = inject(AREA_SLOTS);
+  private readonly homeSlots = this.slots.flatMap(({ home }) => home ?? []);
 
   readonly currentClub = input.required<ClubRecord>();
   readonly currentUser = input.required<CurrentUser>();
@@ -132,10 +129,10 @@ export class DashboardComponent {
     this.firstView.firstPageVisible,
   );
 
-  private readonly offersRewards = toSignal(inject(RewardsOfferService).isOfferedOnHome, {
-    initialValue: false,
-  });
-  protected readonly showRewards = linkedSignal(this.offersRewards);
+  protected readonly rewardsAdvert = this.loadPanels(
+    this.slots.flatMap(({ rewardsAdvert }) => rewardsAdvert ?? []),
+    this.firstView.firstPageVisible,
+  );
   private readonly content = viewChild.required<IonContent, ElementRef<HTMLIonContentElement>>(IonContent, {
     read: ElementRef,
   });
@@ -179,16 +176,6 @@ export class DashboardComponent {
 
   protected async goToWaitingRoom(): Promise<void> {
     await this.navigation.navigateRoot('/club/waiting');
-  }
-
-  /** Hides the advert for Brivel Rewards. If the person has dismissed it, it never appears again. */
-  protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
-    this.showRewards.set(false);
-    if (answer === 'clicked') {
-      await this.rewardsOpener.openRewards();
-    } else {
-      this.userActions.record('dismissedBrivelRewardsAdvert');
-    }
   }
 
   /** Loads the components of some panels when `startSignal` resolves. Until then, the list is empty. */

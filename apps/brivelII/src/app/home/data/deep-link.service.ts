@@ -1,6 +1,5 @@
 import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
-import { OpenRewardsService } from '@app/fundraising/data/open-rewards.service';
 import { OpenedLinksService } from '@app/platform/data/opened-links.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -36,7 +35,6 @@ export class DeepLinkService {
   private readonly links = inject(OpenedLinksService);
   private readonly navigation = inject(NavController);
   private readonly modals = inject(ModalService);
-  private readonly rewards = inject(OpenRewardsService);
   private readonly router = inject(Router);
   private readonly sharing = inject(ShareToService);
   private readonly teams = inject(TeamDataService);
@@ -56,7 +54,8 @@ export class DeepLinkService {
   }
 
   async openRewards(): Promise<void> {
-    await this.rewards.openRewards(true);
+    const { OpenRewardsService } = await import('@app/fundraising/data/open-rewards.service');
+    await this.injector.get(OpenRewardsService).openRewards(true);
   }
 
   private async openLink(address: string): Promise<void> {

@@ -2,6 +2,7 @@ import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import type { RegistrationDesk } from '@app/area-slots';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -10,7 +11,6 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { ModalService } from '@app/shared/modal.service';
-import { NewClubSetupService } from '@app/sign-up/data/new-club-setup.service';
 import { firstDefinedValue } from '@common/loadable';
 import { isWaiting, lacksGuardian } from '@common/members';
 import { wait } from '@common/wait';
@@ -29,7 +29,10 @@ export class HomeChecksService {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);
   private readonly alerts = inject(AlertsService);
-  private readonly clubSetup = inject(NewClubSetupService);
+  private readonly loadClubSetup = injectLater(async () => {
+    const { NewClubSetupService } = await import('@app/sign-up/data/new-club-setup.service');
+    return NewClubSetupService;
+  });
   private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
@@ -161,7 +164,8 @@ export class HomeChecksService {
   }
 
   private async isClubUnfinished(): Promise<boolean> {
-    const pendingStep = await this.clubSetup.pendingStep();
+    const clubSetup = await this.loadClubSetup();
+    const pendingStep = await clubSetup.pendingStep();
     return pendingStep !== undefined;
   }
 

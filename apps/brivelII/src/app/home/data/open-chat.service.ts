@@ -1,8 +1,7 @@
 import { inject, Service } from '@angular/core';
-import { ChatUtilsService } from '@app/chats/data/chat-utils.service';
-import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -37,7 +36,6 @@ export class OpenChatService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
-  private readonly chats = inject(ChatService);
   private readonly clubs = inject(ClubService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -46,7 +44,14 @@ export class OpenChatService {
   private readonly pageOpener = inject(GotoPageService);
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
-  private readonly utils = inject(ChatUtilsService);
+  private readonly loadChatService = injectLater(async () => {
+    const { ChatService } = await import('@app/chats/data/chat.service');
+    return ChatService;
+  });
+  private readonly loadChatUtils = injectLater(async () => {
+    const { ChatUtilsService } = await import('@app/chats/data/chat-utils.service');
+    return ChatUtilsService;
+  });
 
   /**
    * Opens the chat with a member or a team. `message` is put into the text field. With `closesModals`, all open modals
@@ -65,12 +70,13 @@ export class OpenChatService {
     const isAllowed = await this.offerToUnblock(target);
     if (!isAllowed) return;
 
-    const conversation = await this.chats.findOrCreateChatWith(target);
+    const chats = await this.loadChatService();
+    const conversation = await chats.findOrCreateChatWith(target);
     if (!conversation) return;
 
     const { conversationId } = conversation;
     if (message) {
-      await this.chats.prepareMessage(conversationId, message);
+      await chats.prepareMessage(conversationId, message);
     }
     if (closesModals) {
       const areModalsClosed = await this.modals.dismissAll();
@@ -167,8 +173,11 @@ export class OpenChatService {
   }
 
   private async findTeamChats({ contactLabelId }: ContactLabel): Promise<Conversation[]> {
-    const chats = await firstDefinedValue(this.chats.getViewConversations());
-    return chats.filter(({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === contactLabelId);
+    const chats = await this.loadChatService();
+    const conversations = await firstDefinedValue(chats.getViewConversations());
+    return conversations.filter(
+      ({ labels }) => labels?.length === 1 && labels[0]?.contactLabelId === contactLabelId,
+    );
   }
 
   /** Shows the team's chats. Returns the name of the button that was pressed, and the id of the chosen chat. */
@@ -201,7 +210,8 @@ export class OpenChatService {
   /** Makes sure that all chats are on the device. If this fails, it shows an error and returns false. */
   private async loadAllChats(): Promise<boolean> {
     try {
-      const isComplete = await this.loader.withLoader(() => this.chats.ensureAllChatsAreLoaded());
+      const chats = await this.loadChatService();
+      const isComplete = await this.loader.withLoader(() => chats.ensureAllChatsAreLoaded());
       if (!isComplete) {
         void this.toasts.presentToast('chatsPage.notAnswered');
       }
@@ -215,8 +225,9 @@ export class OpenChatService {
   }
 
   private async createTeamChat(label: ContactLabel): Promise<void> {
-    const input = await this.utils.newChatForContactLabel(label);
-    const conversation = input && (await this.chats.createOrFindConversation(input));
+    const [chats, chatUtils] = await Promise.all([this.loadChatService(), this.loadChatUtils()]);
+    const input = await chatUtils.newChatForContactLabel(label);
+    const conversation = input && (await chats.createOrFindConversation(input));
     if (conversation) {
       await this.openConversation(conversation.conversationId);
     }

@@ -2,6 +2,7 @@ import { Component, computed, inject } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { canUseTool, clubTools, type ToolName } from '@app/home/data/club-tools';
 import { GotoPageService, type PageLink } from '@app/home/data/goto-page.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -13,7 +14,6 @@ import { ionic } from '@app/shared/ionic';
 import { sumAmounts } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
-import { ManageService } from '../data/manage.service';
 
 const CHART_HEIGHT = 40;
 

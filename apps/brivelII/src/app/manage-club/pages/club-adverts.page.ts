@@ -1,5 +1,6 @@
 import { Component, computed, DestroyRef, ElementRef, inject, signal, viewChild } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { ManageService } from '@app/home/data/manage.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -21,7 +22,6 @@ import type { ClubAdvert } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, skip } from 'rxjs';
 import { ClubAdvertCardComponent } from '../components/club-advert-card.component';
-import { ManageService } from '../data/manage.service';
 
 const DEFAULT_DAYS = 14;
 const WITHOUT_END = -1;

@@ -1,6 +1,7 @@
 import { Component, computed, inject, resource, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { playCricketOptIn } from '@app/club/club.screens';
+import { ManageService } from '@app/home/data/manage.service';
 import { CurrencyUtilsService } from '@app/payments/accounts/data/currency-utils.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -25,7 +26,6 @@ import { CRICKET } from '@common/sports';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { changedProperties, type ClubEdits, parseDay } from '../data/club-changes';
-import { ManageService } from '../data/manage.service';
 
 type Consent = 'photo' | 'publication';
 

@@ -14,6 +14,7 @@ import { Router } from '@angular/router';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -63,7 +64,6 @@ import {
   type LabelRow,
   rootSectionOf,
 } from '../data/label-order';
-import { ManageService } from '../data/manage.service';
 
 const sports = {
   football: FOOTBALL,

@@ -3,6 +3,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { broadcastComposer } from '@app/chats/chats.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { contactDetail } from '@app/member/member.screens';
 import { SheetsService } from '@app/platform/data/sheets.service';
@@ -33,7 +34,6 @@ import {
   mailLists,
   recipientLists,
 } from '../data/mail-lists';
-import { ManageService } from '../data/manage.service';
 import { ReasonPipe } from '../pipes/reason.pipe';
 
 const PAGE_SIZE = 50;

@@ -11,6 +11,7 @@ import {
   type ToolName,
 } from '@app/home/data/club-tools';
 import { GotoPageService } from '@app/home/data/goto-page.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { PaySetupService } from '@app/payments/accounts/data/pay-setup.service';
 import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -39,7 +40,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { ClubOverviewComponent } from '../components/club-overview.component';
 import { RewardsBannerComponent } from '../components/rewards-banner.component';
 import { ToolTipsComponent } from '../components/tool-tips.component';
-import { ManageService } from '../data/manage.service';
 import { adminWelcome, alertBannerSettings, manageClubOptions } from '../manage-club.screens';
 
 const WATCHED_REEL_PREFIX = 'watchedReel';

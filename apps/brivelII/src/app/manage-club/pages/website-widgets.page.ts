@@ -1,5 +1,6 @@
 import { Component, computed, inject, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { ManageService } from '@app/home/data/manage.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -11,7 +12,6 @@ import { Task } from '@app/shared/task';
 import type { Reply } from '@common/wire/wire';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ManageService } from '../data/manage.service';
 
 /** Code that shows the club's fixtures on another website. Websites that are made with this app already show them. */
 @Component({

@@ -1,5 +1,6 @@
 import { computed, inject, resource, Service, signal, untracked } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import type { AdminSource } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
@@ -27,10 +28,6 @@ import type { RegistrationAgeGroup } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
 import { of, switchMap } from 'rxjs';
 import { seasonOptInStatus } from './member-page';
-
-/** Where a member's page was opened, if this changes what the page offers. */
-export type AdminSource =
-  '' | 'membersCenter' | 'paymentsCenter' | 'selectionManager' | 'teamPayments' | 'allocate' | 'eventDetail';
 
 /**
  * A member, and what the signed-in person may see and do. Each member's page has its own instance, which all of its

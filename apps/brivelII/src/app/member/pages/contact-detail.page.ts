@@ -13,7 +13,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
-import { AREA_SLOTS, type Panel } from '@app/area-slots';
+import { type AdminSource, AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -28,13 +28,13 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
-import { lazySignal } from '@app/shared/data/lazy-signal';
 import { PaneMessagesService } from '@app/shared/data/pane-messages.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import type { MemberSelections } from '@app/shared/data/selection-changes';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
+import { slotPanel } from '@app/shared/slot-panel';
 import { fullName, guardianIdsOf, isLive, isWaiting } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -60,7 +60,7 @@ import { FamilyLinksService } from '../data/family-links.service';
 import { MemberAdminService } from '../data/member-admin.service';
 import { MemberContactService } from '../data/member-contact.service';
 import { MemberProfileService } from '../data/member-profile.service';
-import { type AdminSource, MemberViewService } from '../data/member-view.service';
+import { MemberViewService } from '../data/member-view.service';
 import { allocateUser, contactDetail, editContact } from '../member.screens';
 
 type Section = 'profile' | 'payments' | 'stats' | 'isMedical' | 'memberInfo' | 'selection';
@@ -182,9 +182,9 @@ export class ContactDetailPage extends ModalScreen<void> {
   private readonly timeline = viewChild(UserTimelineComponent);
   protected readonly optionsClickEvent = signal<Event | undefined>(undefined);
 
-  protected readonly payments = this.loadPanel('payments');
-  protected readonly stats = this.loadPanel('stats');
-  protected readonly fitness = this.loadPanel('fitness');
+  protected readonly payments = slotPanel(({ member }) => member?.payments);
+  protected readonly stats = slotPanel(({ member }) => member?.stats);
+  protected readonly fitness = slotPanel(({ member }) => member?.fitness);
   private readonly hasRelativeForm = this.slots.some(({ addRelative }) => addRelative);
   /** Whether the reader can add relatives. Children with a guardian in the club can't do this themselves. */
   protected readonly canAddRelatives = computed(() => {
@@ -658,12 +658,5 @@ export class ContactDetailPage extends ModalScreen<void> {
   private reloadPicture(): void {
     this.newImage.set(true);
     setTimeout(() => this.newImage.set(false), PICTURE_RELOAD_MS);
-  }
-
-  /** A part of the page that another area provides. It is undefined until its code is loaded. */
-  private loadPanel(name: 'payments' | 'stats' | 'fitness') {
-    const slotWithPanel = this.slots.find((slot) => slot[name]);
-    const importPanel: Panel | undefined = slotWithPanel?.[name];
-    return importPanel ? lazySignal(importPanel) : signal(undefined).asReadonly();
   }
 }

@@ -48,6 +48,7 @@ import {
   dependantIdsOf,
   fullName,
   guardianIdsOf,
+  hasStoppedEmails,
   isAdult,
   isDeletedMember,
   isLive,
@@ -58,7 +59,7 @@ import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { hasStoppedEmails, type MemberSort, sortsByColumn } from '../data/member-order';
+import { type MemberSort, sortsByColumn } from '../data/member-order';
 import { memberTools } from '../data/member-tools';
 import { MembersTableService } from '../data/members-table.service';
 import { profileValue } from '../data/report-values';

@@ -1,5 +1,5 @@
 import { daysSince } from '@app/payments/invoices/data/centre-member';
-import { ageOf } from '@common/members';
+import { ageOf, hasStoppedEmails } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 
 export type MemberSort = 'lastNameFirstName' | 'brivelmail' | 'joined' | 'dob' | 'active';
@@ -14,12 +14,10 @@ export const sortsByColumn: Partial<Record<string, MemberSort>> = {
 };
 
 const collator = new Intl.Collator();
+
 /** Members without a last name come last. */
 const nameForSorting = ({ lastName, firstName }: Contact) =>
   lastName ? `${lastName}${firstName || ''}`.toLowerCase() : 'zzz';
-
-export const hasStoppedEmails = ({ address }: Pick<Contact, 'address'>) =>
-  (address.stopBrivelMailTimestamp ?? -1) > 0;
 
 /** Sorts the members. Those with equal values keep their previous order. */
 export function sortMembers(

@@ -31,10 +31,17 @@ import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import type { PageLoader } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { fullName, isDeletedMember, isLive, labelsById, withDescendantLabels } from '@common/members';
+import {
+  fullName,
+  hasStoppedEmails,
+  isDeletedMember,
+  isLive,
+  labelsById,
+  withDescendantLabels,
+} from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord } from '@common/wire/session';
-import { hasStoppedEmails, type MemberSort, sortMembers } from './member-order';
+import { type MemberSort, sortMembers } from './member-order';
 import { availableToolsFor } from './member-tools';
 import { hasIndependentRole, isListedByDefault, membersInScope, type MembersScope } from './members-in-scope';
 

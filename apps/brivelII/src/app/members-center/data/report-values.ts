@@ -10,7 +10,14 @@ import {
   isPaymentReceived,
   isSettledByCredit,
 } from '@common/invoices';
-import { birthdayOrEmpty, fullName, guardianIdsOf, isLive, parseGender } from '@common/members';
+import {
+  birthdayOrEmpty,
+  fullName,
+  guardianIdsOf,
+  hasStoppedEmails,
+  isLive,
+  parseGender,
+} from '@common/members';
 import { sumAmounts } from '@common/money';
 import { choicesOf, splitAnswer } from '@common/registration-options';
 import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
@@ -18,7 +25,6 @@ import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts'
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
 import { formatAppVersions } from './app-versions';
-import { hasStoppedEmails } from './member-order';
 
 type FormatDay = (time: number, format: string) => string;
 

@@ -1,8 +1,8 @@
+import { buildFakeNotification } from '@app/home/data/notification-list';
 import type { Notification } from '@common/wire/newsfeed';
 import type { VimblyPost } from '@common/wire/vimbly';
 import { expect, it } from 'vitest';
 import en from '../i18n/en.json';
-import { buildFakeNotification } from './notification-list';
 import { joinNames, messageMerge, peopleText, sentenceOf, type Wording } from './notification-sentence';
 
 const has = (key: string) =>

@@ -1,4 +1,11 @@
 import { TestBed } from '@angular/core/testing';
+import {
+  buildFakeNotification,
+  isUnread,
+  mergeNotifications,
+  removeOldNotifications,
+  WAITING_ROOM_ID,
+} from '@app/home/data/notification-list';
 import { ClubService } from '@app/session/data/club.service';
 import { ModalService } from '@app/shared/modal.service';
 import { HOUR_MS } from '@common/time';
@@ -7,13 +14,6 @@ import { beforeEach, expect, it, vi } from 'vitest';
 import { notificationsOf } from '../../../../../server/src/newsfeed/notifications';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
-import {
-  buildFakeNotification,
-  isUnread,
-  mergeNotifications,
-  removeOldNotifications,
-  WAITING_ROOM_ID,
-} from './notification-list';
 import { NotificationService } from './notification.service';
 
 beforeEach(() => vi.useFakeTimers());

@@ -1,7 +1,20 @@
 import { inject, Injector, Service } from '@angular/core';
 import { actionOf, AREA_SLOTS } from '@app/area-slots';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import {
+  buildFakeNotification,
+  idOfDeletedCopy,
+  isCreatedOnDevice,
+  isShownInClub,
+  isUnread,
+  sortNots,
+  UNALLOCATED_MEMBERS_ID,
+  WAITING_ROOM_ID,
+} from '@app/home/data/notification-list';
+import { ReadNotificationsService } from '@app/home/data/read-notifications.service';
+import { StoredNotificationsService } from '@app/home/data/stored-notifications.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -18,7 +31,7 @@ import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { WebsocketService } from '@app/session/data/websocket.service';
 import { ModalService } from '@app/shared/modal.service';
 import { VimblyProgressService } from '@app/vimbly/data/vimbly-progress.service';
 import { firstCaptionLine } from '@common/media';
@@ -43,17 +56,6 @@ import {
 } from 'rxjs';
 import { restartWarning } from '../newsfeed.screens';
 import { FavIconService } from './fav-icon.service';
-import {
-  buildFakeNotification,
-  idOfDeletedCopy,
-  isCreatedOnDevice,
-  isShownInClub,
-  isUnread,
-  sortNots,
-  UNALLOCATED_MEMBERS_ID,
-  WAITING_ROOM_ID,
-} from './notification-list';
-import { StoredNotificationsService } from './stored-notifications.service';
 
 /** The server is asked for new notifications at this interval. */
 const SYNC_INTERVAL_MS = 120_000;
@@ -73,9 +75,11 @@ export class NotificationService {
   private readonly rights = inject(RightsService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly storedNotifications = inject(StoredNotificationsService);
+  private readonly readNotifications = inject(ReadNotificationsService);
   private readonly account = inject(UserAccountService);
   private readonly clubs = this.account.clubService;
   private readonly addressBook = inject(AddressBookService);
+  private readonly clubMembers = inject(ClubMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly favIcon = inject(FavIconService);
   private readonly alerts = inject(AlertsService);
@@ -92,8 +96,6 @@ export class NotificationService {
     inject(EventPublishService).showPuppet() || inject(MemoryWarningService).inIframe();
 
   private readonly unreadCount = new BehaviorSubject(0);
-  private readonly newestMember = this.clubs.createClubState<Contact>();
-  private readonly isReady = new BehaviorSubject(false);
   /**
    * Notifications that were deleted since the app started. A list that was requested earlier may still contain them.
    */
@@ -108,9 +110,9 @@ export class NotificationService {
   /** The number of unread notifications in the current club. */
   readonly currentClubUnread = this.unreadCount.pipe(distinctUntilChanged());
   /** The member who joined the current club most recently since the app started. */
-  readonly registeredUserBehaviour: Observable<Contact | undefined> = this.newestMember;
+  readonly registeredUserBehaviour: Observable<Contact | undefined> = this.clubMembers.newestMember;
   /** True once the server has sent the notifications. */
-  readonly notificationsReady = this.isReady.pipe(distinctUntilChanged());
+  readonly notificationsReady = this.storedNotifications.isUpToDate.pipe(distinctUntilChanged());
   /** True if the last request failed. */
   readonly notificationsFailed = new BehaviorSubject(false);
 
@@ -213,7 +215,7 @@ export class NotificationService {
       ({ interactionNotificationId }) => !this.deletedIds.has(interactionNotificationId),
     );
     await this.addNotifications(existingNotifications);
-    this.isReady.next(true);
+    this.storedNotifications.isUpToDate.next(true);
     await this.updateMemberNotifications();
   }
 
@@ -231,24 +233,8 @@ export class NotificationService {
     await this.modals.open(restartWarning, { restartWarning: warning }, modalOptions);
   }
 
-  /** Marks notifications as read. If the server refuses, they become unread again. */
-  async recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
-    const isSupportLogin = this.account.adminLogin || this.account.getCurrentUser().adminQr;
-    if (!ids.length || isSupportLogin) return;
-
-    await this.storedNotifications.update(ids, { viewedMillis: String(Date.now()), autoRead });
-    const idsOnServer = ids.filter((id) => !isCreatedOnDevice(id));
-    if (!idsOnServer.length) return;
-
-    try {
-      await this.socket.request('setViewedNotifications', { interactionNotificationIds: idsOnServer });
-    } catch (error) {
-      if (!(error instanceof RequestError)) throw error;
-
-      if (error.reason === 'refused') {
-        await this.storedNotifications.update(idsOnServer, { viewedMillis: '', autoRead: false });
-      }
-    }
+  recordViewed(ids: readonly number[], autoRead?: boolean): Promise<void> {
+    return this.readNotifications.recordViewed(ids, autoRead);
   }
 
   /** Returns false if the notification couldn't be deleted; the person has seen an error then. */
@@ -289,13 +275,8 @@ export class NotificationService {
     await this.storedNotifications.merge([deletedCopy]);
   }
 
-  async markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
-    await this.storedNotifications.load();
-    const aboutEvent = this.storedNotifications.unread.filter(
-      ({ contentType, eventFixtures }) =>
-        contentType === 'EventFixture' && eventFixtures?.[0]?.eventFixtureId === eventFixtureId,
-    );
-    await this.recordViewed(idsOf(aboutEvent));
+  markEventNotificationAsRead(eventFixtureId: number): Promise<void> {
+    return this.readNotifications.markEventNotificationAsRead(eventFixtureId);
   }
 
   async markDiscussionsAsRead(newsfeedPostId: number): Promise<void> {
@@ -530,7 +511,7 @@ export class NotificationService {
   private async loadNewMember(userAccountId: number): Promise<Contact | undefined> {
     const [member] = await this.addressBook.getMissingContact(userAccountId);
     if (member) {
-      this.newestMember.next(member);
+      this.clubMembers.newestMember.next(member);
     }
     return member;
   }

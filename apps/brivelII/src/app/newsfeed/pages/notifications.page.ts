@@ -12,6 +12,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DeepLinkService } from '@app/home/data/deep-link.service';
+import { IMPORTANT_STATUS, OTHER_STATUS, typedNotification } from '@app/home/data/notification-list';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -43,7 +44,6 @@ import {
 } from 'rxjs';
 import { NotificationItemComponent } from '../components/notification-item.component';
 import { NotificationLinksService } from '../data/notification-links.service';
-import { IMPORTANT_STATUS, OTHER_STATUS, typedNotification } from '../data/notification-list';
 import { NotificationService } from '../data/notification.service';
 
 /** Which notice about reducing notifications is shown: the one for members, or the one for managers. */

@@ -1,6 +1,5 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { FamilyDuesService } from '@app/payments/invoices/data/family-dues.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
@@ -112,6 +111,7 @@ it.each([
       mobiles: [],
     };
     const has = vi.fn(async () => owes);
+    const { FamilyDuesService } = await import('@app/payments/invoices/data/family-dues.service');
     TestBed.configureTestingModule({
       providers: [
         { provide: FamilyDuesService, useValue: { owesAnything: has } },

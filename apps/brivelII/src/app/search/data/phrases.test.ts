@@ -7,8 +7,6 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelUtilsService } from '@app/contacts/data/contact-label-utils.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactsListService } from '@app/contacts/data/contacts-list.service';
-import en from '@app/i18n/en';
-import es from '@app/i18n/es';
 import { AnalyticsService } from '@app/platform/data/analytics.service';
 import { type Language, languages, LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -23,6 +21,11 @@ import findSpanish from '../i18n/find/es.json';
 import { searchEntries } from './entries';
 import { OmniSearchService, type SearchResult } from './omni-search.service';
 import type { PageRecord } from './search-pages';
+
+const [{ default: en }, { default: es }] = await Promise.all([
+  import('@app/i18n/en'),
+  import('@app/i18n/es'),
+]);
 
 /**
  * What different people may type, behind the name of the entry in `<area>.search.ts` to which it should lead. Some phrases

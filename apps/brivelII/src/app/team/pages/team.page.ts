@@ -12,7 +12,6 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { usesMatchReports } from '@app/club/data/news';
 import { TeamPagesService } from '@app/club/data/team-pages.service';
 import { groupMembers } from '@app/contacts/contacts.screens';
 import { AddContactService } from '@app/contacts/data/add-contact.service';
@@ -51,6 +50,7 @@ import { addPlayers } from '@app/vimbly/vimbly.screens';
 import { SiteNewsService } from '@app/website/data/site-news.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
 import { isInCurrentSeason, isLive, isWaiting, relativeIds } from '@common/members';
+import { usesMatchReports } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -72,6 +72,7 @@ import { attendanceReport, teamMembers, teamStats } from '../team.screens';
 type Section = 'compStats' | 'reports' | 'messaging' | 'members';
 
 const REFRESH_SPINNER_MS = 3000;
+
 /** How often the page loads its events and results again. */
 const RELOAD_INTERVAL_MS = 30 * MINUTE_MS;
 

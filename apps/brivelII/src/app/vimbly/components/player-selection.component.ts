@@ -5,11 +5,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, tallSheet } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyMediaSettings, VimblyPlayer, VimblyPost } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tallSheet } from '../data/looks';
 import { mediaSettings } from '../data/new-post.service';
 import { teamsheetEntryOf } from '../data/player-search';
 import { PostMediaService } from '../data/post-media.service';

@@ -8,13 +8,12 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { MoreInfoService } from '@app/shared/data/more-info.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, tallSheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isDeletedMember, isLive } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { VimblyPlayersData, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tallSheet } from '../data/looks';
 import { addPeople, mergeTeamChanges } from '../data/organised-lists';
 import { PostMatchService } from '../data/post-match.service';
 import { refusesPublication } from '../data/published-people.service';

@@ -1,14 +1,13 @@
 import { Component, computed, inject } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, tallSheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { hasMatchResult } from '@common/scores';
 import type { VimblyEventsSectionData } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { addMatchesOfNewDays, createFixtureRows, toEventEntries } from '../data/fixtures-list';
 import { GraphicFixturesService } from '../data/graphic-fixtures.service';
-import { tallSheet } from '../data/looks';
 import { VimblySectionScreen } from '../data/sections';
 import { VimblyPlayerVisService } from '../data/vimbly-player-vis.service';
 import { fixturesPicker } from '../vimbly.screens';

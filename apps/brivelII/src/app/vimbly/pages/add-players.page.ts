@@ -26,7 +26,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen, ModalService } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, tallSheet } from '@app/shared/modal.service';
 import { firstDefinedValue } from '@common/loadable';
 import {
   isDeletedMember,
@@ -42,7 +42,6 @@ import type { CurrentUser } from '@common/wire/session';
 import type { VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
 import { UnpublishedComponent } from '../components/unpublished.component';
-import { tallSheet } from '../data/looks';
 import {
   type AddedPlayers,
   type Candidate,

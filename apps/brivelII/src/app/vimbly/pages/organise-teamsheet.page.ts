@@ -21,11 +21,10 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
+import { ModalService, tallSheet } from '@app/shared/modal.service';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
 import { TranslatePipe } from '@ngx-translate/core';
-import { tallSheet } from '../data/looks';
 import { mediaStorageUrl } from '../data/media-item';
 import { type ListPosition, moveRows } from '../data/organised-lists';
 import { fullNameOf, HIDDEN_POSITION, type OrganisedTeamsheet } from '../data/teamsheet-names';
@@ -37,10 +36,12 @@ type ListName = keyof Lists;
 
 /** The id of a row. It stays the same while the person's data is edited, so that the row isn't created again. */
 const ROW_ID = Symbol('row');
+
 /** How long the field for the heading needs to appear. */
 const FIELD_RENDER_MS = 100;
 
 let lastRowId = 0;
+
 function withRowId(person: VimblyTeamsheetPerson) {
   lastRowId++;
   return { ...person, [ROW_ID]: lastRowId };

@@ -19,13 +19,12 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { bottomSheet, ModalService, tallSheet } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import type { ClubMedia, ResourceTag } from '@common/wire/media';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ResourceTagComponent } from '../components/resource-tag.component';
 import { CameraOverlayService } from '../data/camera-overlay.service';
-import { tallSheet } from '../data/looks';
 import { uploadErrorMessage } from '../data/media-item';
 import { Motion } from '../data/motion';
 import { contactOf } from '../data/player-search';
@@ -35,6 +34,7 @@ import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 
 /** The length of a video. */
 const VIDEO_SECONDS = 10;
+
 /** The texts for the player, by the number of remaining seconds. */
 const promptsBySecond = [
   'Awesome!',
@@ -49,8 +49,10 @@ const promptsBySecond = [
   'ACTION!',
   'ACTION!',
 ];
+
 /** After this time, the user can leave the page, even if the camera hasn't started. */
 const CAMERA_TIMEOUT_MS = 6000;
+
 /** With more motion than this, the video would be blurred. */
 const MAX_STEADY_MOTION = 12;
 const TIMER_INTERVAL_MS = 100;

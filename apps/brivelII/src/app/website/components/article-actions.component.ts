@@ -1,11 +1,11 @@
 import { Component, computed, inject, Injector, input, linkedSignal, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { internalLink } from '@app/chats/data/link-targets';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { internalLink } from '@app/shared/data/app-links';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';

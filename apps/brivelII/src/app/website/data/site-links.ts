@@ -1,7 +1,6 @@
 import { toExternalUrl } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { parseUrl } from '@common/parse-url';
-import { websiteName } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { Sponsor } from '@common/wire/website';
 
@@ -52,13 +51,4 @@ export function sponsorUrl(
 ): string | undefined {
   if (!targetPage) return undefined;
   return toExternalUrl(externalDestination ? targetPage : publicPageUrl(club, targetPage));
-}
-
-/** The address of the club's website for members. */
-export function clubWebsiteUrl(club: ClubWithSite & Pick<ClubRecord, 'websiteDomain'>): string | undefined {
-  const address = websiteName(club);
-  if (!address) return undefined;
-
-  const hasProtocol = /^https?:\/\//.test(address);
-  return toExternalUrl(hasProtocol ? address : `https://${address}`);
 }

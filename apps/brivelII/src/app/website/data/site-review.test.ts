@@ -1,8 +1,9 @@
+import { clubWebsiteUrl } from '@app/shared/data/club-website-url';
 import type { SitePage } from '@common/wire/website';
 import { expect, it } from 'vitest';
 import { checkEmailLists, toEmailListRows } from './email-lists';
 import { reviewPagesForSearch } from './seo-review';
-import { clubWebsiteUrl, publicPageUrl } from './site-links';
+import { publicPageUrl } from './site-links';
 
 const row = (label: string, emails: string) => ({ label, emails, error: '', invalidEmail: '' });
 

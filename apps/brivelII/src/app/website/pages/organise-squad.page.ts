@@ -3,8 +3,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService } from '@app/shared/modal.service';
-import { tallSheet } from '@app/vimbly/data/looks';
+import { ModalService, tallSheet } from '@app/shared/modal.service';
 import { fullName } from '@common/members';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';

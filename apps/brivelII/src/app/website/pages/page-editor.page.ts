@@ -14,7 +14,6 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { internalLink } from '@app/chats/data/link-targets';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EverybodyService } from '@app/contacts/data/everybody.service';
@@ -36,6 +35,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { FilmComponent } from '@app/shared/components/film.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { internalLink } from '@app/shared/data/app-links';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -76,6 +76,7 @@ const tagKey = ({ type, tagTitle, tagDataId }: PageTag) =>
   tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
 /** A long timeout, because the connection at a sports ground can be slow. */
 const SAVE_TIMEOUT_MS = MINUTE_MS;
+
 /**
  * For this time after the Escape key was pressed, the editor can't be closed, because the key only closes a field or
  * dialog.

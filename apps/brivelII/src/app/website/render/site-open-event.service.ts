@@ -3,7 +3,6 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { CompetitionsService } from '@app/events/data/competitions.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { eventReportPath } from '@app/events/data/event-report.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
 import {
@@ -16,7 +15,7 @@ import {
 } from '@common/events';
 import { fullName } from '@common/members';
 import { isGoal, sortByMinute } from '@common/scores';
-import { isPublicPage } from '@common/site-pages';
+import { eventReportPath, isPublicPage } from '@common/site-pages';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';

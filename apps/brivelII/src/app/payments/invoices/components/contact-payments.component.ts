@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
-import type { AdminSource } from '@app/member/data/member-view.service';
+import type { AdminSource } from '@app/area-slots';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { DeferredService } from '@app/payments/accounts/data/deferred.service';
 import { paymentMethods } from '@app/payments/checkout/checkout.screens';

@@ -1,5 +1,4 @@
-import { hasStoppedEmails } from '@app/members-center/data/member-order';
-import { ageOf, guardianIdsOf, isLive } from '@common/members';
+import { ageOf, guardianIdsOf, hasStoppedEmails, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { TableColumns } from './centre-columns';
 import { daysSince } from './centre-member';

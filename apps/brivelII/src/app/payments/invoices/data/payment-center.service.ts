@@ -3,7 +3,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ClubMembersService } from '@app/contacts/data/club-members.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
-import { NotificationService } from '@app/newsfeed/data/notification.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -43,7 +42,6 @@ export class PaymentCenterService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
-  private readonly notifications = inject(NotificationService);
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly rightsService = inject(RightsService);
   private readonly rights = this.rightsService.rights;
@@ -117,7 +115,7 @@ export class PaymentCenterService {
 
     this.isTrackingNewMembers = true;
     this.socket.pushes('activateUser').subscribe(({ contact }) => this.addActivatedMember(contact));
-    this.notifications.registeredUserBehaviour
+    this.clubMembers.newestMember
       .pipe(filter((contact) => contact !== undefined))
       .subscribe((contact) => this.addRegisteredMember(contact));
     this.socket.pushes('acceptedUser').subscribe(({ contact }) => this.addAcceptedMember(contact));

@@ -1,5 +1,4 @@
 import { inject, Service } from '@angular/core';
-import { usesMatchReports } from '@app/club/data/news';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -9,6 +8,7 @@ import { bottomSheet, ModalService, sidePanel } from '@app/shared/modal.service'
 import { firstDefinedValue } from '@common/loadable';
 import { isInCurrentSeason } from '@common/members';
 import type { ProductType } from '@common/product-type';
+import { usesMatchReports } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { IonNav } from '@ionic/angular/ion-nav';

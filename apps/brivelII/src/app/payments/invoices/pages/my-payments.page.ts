@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute, type Params, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { NotificationService } from '@app/newsfeed/data/notification.service';
+import { StoredNotificationsService } from '@app/home/data/stored-notifications.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
@@ -194,9 +194,8 @@ export class MyPaymentsPage {
   };
 
   constructor() {
-    inject(NotificationService)
-      .watchNotifications()
-      .pipe(
+    inject(StoredNotificationsService)
+      .notifications.pipe(
         filter((notifications) => notifications !== undefined),
         map(newestInvoiceNotificationId),
         distinctUntilChanged(),

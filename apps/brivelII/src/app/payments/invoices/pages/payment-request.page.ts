@@ -1,6 +1,5 @@
 import { Component, computed, effect, inject, input, resource, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { usesMatchReports } from '@app/club/data/news';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -11,6 +10,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { ProductType } from '@common/product-type';
+import { usesMatchReports } from '@common/site-pages';
 import type { Contact } from '@common/wire/contacts';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { TranslatePipe } from '@ngx-translate/core';

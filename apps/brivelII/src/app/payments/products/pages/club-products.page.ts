@@ -12,7 +12,7 @@ import {
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ManageService } from '@app/manage-club/data/manage.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { AlertsService } from '@app/platform/data/alerts.service';

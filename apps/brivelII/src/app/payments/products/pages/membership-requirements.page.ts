@@ -1,7 +1,7 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ManageService } from '@app/manage-club/data/manage.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';

@@ -1,7 +1,7 @@
 import { Component, computed, inject, input, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { ManageService } from '@app/manage-club/data/manage.service';
+import { ManageService } from '@app/home/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';

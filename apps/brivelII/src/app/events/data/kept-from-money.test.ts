@@ -1,15 +1,15 @@
 import { TestBed } from '@angular/core/testing';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EventFixtureService } from '@app/events/data/event-fixture.service';
-import { EventRightsService } from '@app/events/data/event-rights.service';
+import { InvoiceMenuService } from '@app/payments/invoices/data/invoice-menu.service';
+import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { ActionSheetController } from '@ionic/angular/action-sheet-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
-import { directoryOf } from '../../../../../../server/src/contacts/state';
-import { signIn } from '../../../../../../server/src/testing/device';
-import { InvoiceMenuService } from './invoice-menu.service';
-import { TeamPaymentsService } from './team-payments.service';
+import { directoryOf } from '../../../../../server/src/contacts/state';
+import { signIn } from '../../../../../server/src/testing/device';
+import { EventFixtureService } from './event-fixture.service';
+import { EventRightsService } from './event-rights.service';
 
 beforeEach(() => vi.useFakeTimers());
 

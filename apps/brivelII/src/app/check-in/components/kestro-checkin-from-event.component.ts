@@ -1,6 +1,6 @@
-import { Component, computed, inject, input, signal, untracked } from '@angular/core';
-import { toCheckInContact } from '@app/check-in/data/check-in-people.service';
-import { CheckInService } from '@app/check-in/data/check-in.service';
+import { Component, computed, effect, inject, input, signal, untracked } from '@angular/core';
+import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
+import { KestroCheckInsService } from '@app/events/data/kestro-check-ins.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,8 +15,8 @@ import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
-import { KestroCheckInsService } from '../data/kestro-check-ins.service';
+import { toCheckInContact } from '../data/check-in-people.service';
+import { CheckInService } from '../data/check-in.service';
 
 type Person = Contact | CurrentUser;
 
@@ -61,6 +61,8 @@ export class KestroCheckInFromEventComponent {
 
   readonly event = input.required<EventFixture>();
   readonly availabilityViewsRequired = input.required<Person[]>();
+  /** When this number changes, the check-ins are loaded again. */
+  readonly visits = input(0);
 
   readonly loading = signal(false);
   readonly checkIns = signal<CheckInReportRow[] | undefined>(undefined);
@@ -94,10 +96,17 @@ export class KestroCheckInFromEventComponent {
     return isOpen && this.availabilityViewsRequired().length > 0;
   });
 
+  constructor() {
+    effect(() => {
+      this.visits();
+      void this.checkLogins();
+    });
+  }
+
   protected readonly checkIn = new Task(async (person: Person) => {
     const event = this.event();
     this.prepareCheckIn(event, person);
-    const { confirmCheckIn } = await import('@app/check-in/check-in.screens');
+    const { confirmCheckIn } = await import('../check-in.screens');
     const isCheckedIn = await this.modals.open(confirmCheckIn, { isAppEventCheckIn: true });
     this.checkInService.clearInEventCheckIn();
     if (!isCheckedIn) return;
@@ -125,8 +134,8 @@ export class KestroCheckInFromEventComponent {
   }
 
   /** Loads again who in the family has checked in. */
-  async checkLogins(): Promise<void> {
-    // The event's page calls this method in an effect, which must not run again when the check-ins have loaded.
+  private async checkLogins(): Promise<void> {
+    // An effect calls this method, which must not run again when the check-ins have loaded.
     this.loading.set(!untracked(this.checkIns));
     const { eventFixtureId } = this.event();
     const anyVenue = '';

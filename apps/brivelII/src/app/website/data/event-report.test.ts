@@ -1,17 +1,17 @@
 import { TestBed } from '@angular/core/testing';
+import { EventReportService } from '@app/events/data/event-report.service';
+import { assignHelper } from '@app/events/events.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { ModalService } from '@app/shared/modal.service';
-import { RoPublishService } from '@app/website/data/ro-publish.service';
-import { SiteWriter } from '@app/website/data/site-writer';
-import { WebPagesService } from '@app/website/data/web-pages.service';
-import { pageEditor } from '@app/website/website.screens';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it, vi } from 'vitest';
-import { assignHelper } from '../events.screens';
-import { EventReportService } from './event-report.service';
+import { pageEditor } from '../website.screens';
+import { RoPublishService } from './ro-publish.service';
+import { SiteWriter } from './site-writer';
+import { WebPagesService } from './web-pages.service';
 
 const event = { eventFixtureId: 7, eventType: 'Fixture' } as EventFixture;
 const page = { url: 'events/reports/7' };

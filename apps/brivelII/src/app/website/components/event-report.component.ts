@@ -1,20 +1,21 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { EventReportService } from '@app/events/data/event-report.service';
+import { EventViewService } from '@app/events/data/event-view.service';
 import { toSafeImageUrl } from '@app/platform/data/urls';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
-import { ContentReaderService } from '@app/website/data/content-reader.service';
-import { RoPublishService } from '@app/website/data/ro-publish.service';
-import { SiteNewsService } from '@app/website/data/site-news.service';
 import { fullName } from '@common/members';
+import { eventReportPath } from '@common/site-pages';
 import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { EventReportService, eventReportPath } from '../data/event-report.service';
-import { EventViewService } from '../data/event-view.service';
+import { ContentReaderService } from '../data/content-reader.service';
+import { RoPublishService } from '../data/ro-publish.service';
+import { SiteNewsService } from '../data/site-news.service';
 
 /** The report about the event on the club's website, for people who may read it there. */
 @Component({

@@ -21,6 +21,8 @@ export class StoredNotificationsService {
   private loading?: Promise<void>;
   private lastCleared = 0;
 
+  /** True once the server has sent the notifications. */
+  readonly isUpToDate = new BehaviorSubject(false);
   /** Undefined until the notifications have been read from the device. */
   readonly notifications: Observable<Notification[] | undefined> = this.loadedNotifications.pipe(
     map((notifications) => notifications?.filter((notification) => !isDeletedCopy(notification))),
