@@ -55,7 +55,7 @@ export class ForwardService {
 
   /** Sends a new message to a member. Returns false if it wasn't sent; the person has seen the reason then. */
   sendTo(member: Contact, text: string): Promise<boolean> {
-    return this.forwardIt([personRecipient(member)], this.chats.newMessage(text));
+    return this.forwardIt([personRecipient(member)], this.sending.newMessage(text));
   }
 
   async loadAllMembers(): Promise<void> {
