@@ -13,7 +13,8 @@ import { Environment } from '@common/environment';
 import type { EventVenue } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
-import { EventFixtureService, type GoogleMaps } from '../data/event-fixture.service';
+import { EventFixtureService } from '../data/event-fixture.service';
+import type { GoogleMaps } from '../data/google-maps';
 import type { Coordinates } from '../data/venue-address';
 
 interface LatLng {

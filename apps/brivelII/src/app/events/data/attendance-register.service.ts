@@ -248,7 +248,7 @@ export class AttendanceRegisterService {
       return;
     }
     this.hasFailed.set(false);
-    const results = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, forceReload)));
+    const results = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, { forceReload })));
     this.hasFailed.set(!results.every(Boolean));
   }
 

@@ -31,7 +31,7 @@ it('checks in the players of a match, and leaves them in the team', async () => 
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(7000);
   const inTeam = async (id: number) => {
-    void events.getInviteData(id, true);
+    void events.getInviteData(id, { forceReload: true });
     await vi.advanceTimersByTimeAsync(20_000);
     return events.findEvent(id)?.eventUsersData?.data.filter(isSelected).length ?? 0;
   };

@@ -10,8 +10,9 @@ import { ProgressService } from '@app/shared/data/progress.service';
 import { firstDefinedValue } from '@common/loadable';
 import { wait } from '@common/wait';
 import type { EventFixture } from '@common/wire/events';
-import { EventFixtureService, type SaveOptions } from './event-fixture.service';
+import { EventFixtureService } from './event-fixture.service';
 import { type EventChange, eventOnDay, fieldsToSend } from './event-saving';
+import type { SaveOptions } from './event-saving.service';
 import { movesToSeason, type SeasonMove } from './season-move';
 
 /**

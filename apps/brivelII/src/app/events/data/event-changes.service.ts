@@ -10,7 +10,7 @@ import { EventBatchesService, pauseBetweenEvents } from './event-batches.service
 import { editsBesidesDay, type EventEdits } from './event-edits';
 import { EventFeesService } from './event-fees.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService, type SaveOptions } from './event-fixture.service';
+import { EventFixtureService } from './event-fixture.service';
 import {
   appliesToEvent,
   changeForOtherEvent,
@@ -18,6 +18,7 @@ import {
   fieldsToSend,
   previousValues,
 } from './event-saving';
+import type { SaveOptions } from './event-saving.service';
 
 /** Whom to notify of a change, and with which text. */
 export interface NotificationOptions {

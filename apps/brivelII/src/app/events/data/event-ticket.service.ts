@@ -3,13 +3,13 @@ import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.s
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaceCount } from './attendance-counts';
 import { EventFeesService } from './event-fees.service';
-import { EventFixtureService } from './event-fixture.service';
+import { EventInviteesService } from './event-invitees.service';
 import { type TicketState, familyTickets } from './event-tickets';
 
 /** Finds out who in a family has a ticket for an event, and which tickets they can buy. */
 @Service()
 export class EventTicketService {
-  private readonly events = inject(EventFixtureService);
+  private readonly invitees = inject(EventInviteesService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
 
@@ -27,7 +27,7 @@ export class EventTicketService {
     if (!products || !summaries) return false;
 
     // The calendar and the event's managers use the invoices that are stored with the event.
-    await this.events.storeInvoices(eventFixtureId, summaries);
+    await this.invitees.storeInvoices(eventFixtureId, summaries);
     const [summary] = summaries;
     const paidCount = summary?.spacesTaken ?? this.getPaidCount(event);
     return familyTickets({ event, people, userAccountId, products, summary, paidCount });

@@ -22,6 +22,7 @@ import { CompetitionsService } from './competitions.service';
 import { EventElsewhereService } from './event-elsewhere.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
+import type { InviteeOptions } from './event-invitees.service';
 import { EventRightsService } from './event-rights.service';
 import { invitedAmong } from './invited';
 import { inviteeLists } from './invitee-lists';
@@ -218,7 +219,7 @@ export class EventViewService {
   readonly tapToLoad = new Task(async (forceReload: boolean) => {
     const eventFixtureId = this.eventFixtureId();
     if (eventFixtureId > 0) {
-      await this.requestInvited(eventFixtureId, forceReload);
+      await this.requestInvited(eventFixtureId, { forceReload });
     }
   });
   /** Whether the invited people couldn't be loaded. */
@@ -254,9 +255,7 @@ export class EventViewService {
       if (!eventFixtureId) return;
 
       untracked(() => {
-        const forceReload = false;
-        const isOpened = true;
-        void this.requestInvited(eventFixtureId, forceReload, isOpened);
+        void this.requestInvited(eventFixtureId, { isOpened: true });
         // Loads the latest version, because the stored event may be some minutes old.
         void this.events.getEventFixture(eventFixtureId);
       });
@@ -278,21 +277,16 @@ export class EventViewService {
   /** Returns false if the invited people can't be loaded. */
   private async waitForInvitedNames(): Promise<boolean> {
     if (!this.summary()) {
-      const forceReload = false;
-      const isLoaded = await this.requestInvited(this.eventFixtureId(), forceReload);
+      const isLoaded = await this.requestInvited(this.eventFixtureId());
       if (!isLoaded) return false;
     }
     await Promise.all([firstDefinedValue(this.summaries), this.addressBook.waitForAllMembers()]);
     return true;
   }
 
-  private async requestInvited(
-    eventFixtureId: number,
-    forceReload: boolean,
-    isOpened = false,
-  ): Promise<boolean> {
+  private async requestInvited(eventFixtureId: number, options?: InviteeOptions): Promise<boolean> {
     this.hasInvitedError.set(false);
-    const isLoaded = await this.events.getInviteData(eventFixtureId, forceReload, isOpened);
+    const isLoaded = await this.events.getInviteData(eventFixtureId, options);
     const isStillOpen = eventFixtureId === this.eventFixtureId();
     if (isStillOpen) {
       this.hasInvitedError.set(!isLoaded);

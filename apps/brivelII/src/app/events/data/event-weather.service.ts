@@ -8,6 +8,7 @@ import type { EventFixture, EventVenue } from '@common/wire/events';
 import { firstValueFrom } from 'rxjs';
 import { EventFixtureService } from './event-fixture.service';
 import { EventRightsService } from './event-rights.service';
+import { KnownEventsService } from './known-events.service';
 import { type Coordinates, coordinatesOf } from './venue-address';
 
 /** How far ahead there are forecasts. */
@@ -31,6 +32,7 @@ export class EventWeatherService {
   private readonly geocoding = inject(GeocodingService);
   private readonly http = inject(HttpService);
   private readonly events = inject(EventFixtureService);
+  private readonly knownEvents = inject(KnownEventsService);
   private readonly eventRights = inject(EventRightsService);
   private readonly clubs = inject(ClubService);
   private readonly isPuppet = inject(EventPublishService).showPuppet();
@@ -69,7 +71,7 @@ export class EventWeatherService {
 
     const data = forecastAroundMatch(forecasts, event.matchTime);
     const weatherNearGame = { data, lastUpdated: Date.now() };
-    await this.events.storeOnDevice(event.eventFixtureId, { weatherNearGame });
+    await this.knownEvents.storeOnDevice(event.eventFixtureId, { weatherNearGame });
     return data;
   }
 
@@ -86,7 +88,7 @@ export class EventWeatherService {
     if (!coordinates) return undefined;
 
     const locatedVenue = { ...venue, ...coordinates };
-    await this.events.storeOnDevice(event.eventFixtureId, { locationAddress: locatedVenue });
+    await this.knownEvents.storeOnDevice(event.eventFixtureId, { locationAddress: locatedVenue });
     const isOwnVenue = venue.addressBookId === this.clubs.getCurrentClub().addressBookId;
     if (isOwnVenue && this.eventRights.canManage(event)) {
       await this.saveCoordinates(venue, coordinates);

@@ -31,8 +31,7 @@ export function reloadInvitedWhenMembersJoin(openEvents: () => readonly EventFix
       const knownIds = previousMemberIds.get(eventFixtureId);
       const hasNewMember = !!knownIds && [...memberIds].some((id) => !knownIds.has(id));
       if (hasNewMember) {
-        const forceReload = true;
-        untracked(() => void events.getInviteData(eventFixtureId, forceReload));
+        untracked(() => void events.getInviteData(eventFixtureId, { forceReload: true }));
       }
     }
   });

@@ -8,9 +8,9 @@ import { calendarOf, type StoredEvent } from '../../../../../server/src/events/s
 import { signIn } from '../../../../../server/src/testing/device';
 import { SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
-import { EventFixtureService } from './event-fixture.service';
 import { SectionEventsService } from './section-events.service';
 import { earlierRangeStart, laterRangeEnd } from './section-window';
+import { SingleEventService } from './single-event.service';
 
 describe('the calendar of a section', () => {
   let device: Awaited<ReturnType<typeof signIn>>;
@@ -55,7 +55,7 @@ describe('the calendar of a section', () => {
     const { events } = calendarOf(device.world, 'saltmarsh');
     const known = events.get(match.eventFixtureId)!;
     events.set(known.eventFixtureId, { ...known, ...change(known), editedDate: Date.now() });
-    const asked = vi.spyOn(TestBed.inject(EventFixtureService), 'getEventFixture');
+    const asked = vi.spyOn(TestBed.inject(SingleEventService), 'loadEvent');
     const look = async () => {
       await vi.advanceTimersByTimeAsync(MINUTE_MS);
       await section.load();

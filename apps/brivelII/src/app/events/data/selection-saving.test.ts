@@ -39,7 +39,7 @@ it('invites selected people from other teams, and removes people from the draft,
   expect(await save('selected')).toBe(true);
   expect(isSelected(places().get(who))).toBe(true);
   places().set(who, { ...places().get(who)!, draftSelection: Date.now() });
-  await events.getInviteData(id, true);
+  await events.getInviteData(id, { forceReload: true });
   expect(await save('unselected')).toBe(true);
   expect([isSelected(places().get(who)), isDraftSelected(places().get(who))]).toEqual([false, false]);
 

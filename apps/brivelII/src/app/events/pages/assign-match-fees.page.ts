@@ -183,11 +183,10 @@ export class AssignMatchFeesPage extends FormScreen<void> {
 
   protected async loadPeople(): Promise<void> {
     this.hasPeopleError.set(false);
-    const forceReload = true;
     // Wait for all members, because people can only be charged once their names are loaded. Load the invited people
     // again, because another manager may have changed the team.
     const [hasInvitees] = await Promise.all([
-      this.events.getInviteData(this.eventFixtureId(), forceReload),
+      this.events.getInviteData(this.eventFixtureId(), { forceReload: true }),
       this.addressBook.waitForAllMembers(),
     ]);
     const isPrepared = hasInvitees && (await this.setUpView());

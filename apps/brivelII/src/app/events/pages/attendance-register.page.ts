@@ -444,9 +444,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
   /** Loads the invited people again, so that other screens show how many were present. */
   private reloadInvitees(): void {
-    const forceReload = true;
     for (const eventFixtureId of this.register.ids()) {
-      void this.events.getInviteData(eventFixtureId, forceReload);
+      void this.events.getInviteData(eventFixtureId, { forceReload: true });
     }
   }
 

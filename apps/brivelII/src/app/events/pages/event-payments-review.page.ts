@@ -380,7 +380,9 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const areInviteesOld = !storedInvitees || storedInvitees.lastUpdated < Date.now() - MINUTE_MS;
     if (areInviteesOld) {
       void this.toasts.presentToast('teamPayments.review.loadingPeople');
-      await this.loader.withLoader(() => this.events.getInviteData(event.eventFixtureId, true));
+      await this.loader.withLoader(() =>
+        this.events.getInviteData(event.eventFixtureId, { forceReload: true }),
+      );
     }
     const invitees = this.inviteesOf(event);
     if (!invitees.length) return this.toasts.presentToast('teamPayments.review.noPeople');

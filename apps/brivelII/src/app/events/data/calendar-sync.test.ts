@@ -11,6 +11,7 @@ import { removeFromFutureEvents } from '../../../../../server/src/events/leaving
 import { calendarOf, sendableEvent, type StoredEvent } from '../../../../../server/src/events/state';
 import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
 import { signIn } from '../../../../../server/src/testing/device';
+import { CalendarSyncService } from './calendar-sync.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventUserMapService } from './event-user-map.service';
 import { answerOrTicket } from './invited';
@@ -242,8 +243,9 @@ it('finds events from before the calendar’s start, and shows them until the ap
     matchTime: -1,
     title: 'Last season',
   });
-  expect(await service.searchEarlier()).toBeGreaterThan(0);
-  expect(await service.searchEarlier()).toBe(0);
+  const sync = TestBed.inject(CalendarSyncService);
+  expect(await sync.loadEarlierEvents()).toBeGreaterThan(0);
+  expect(await sync.loadEarlierEvents()).toBe(0);
   await vi.advanceTimersByTimeAsync(2 * MINUTE_MS);
   change(device, nextMatch(service), { kit: 'Bibs' });
   await service.wsEventFixtures();
