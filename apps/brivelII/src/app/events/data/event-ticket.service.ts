@@ -2,8 +2,8 @@ import { inject, Service } from '@angular/core';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import type { EventFixture } from '@common/wire/events';
 import { paidPlaceCount } from './attendance-counts';
-import { EventFeesService } from './event-fees.service';
 import { EventInviteesService } from './event-invitees.service';
+import { EventProductsService } from './event-products.service';
 import { type TicketState, familyTickets } from './event-tickets';
 
 /** Finds out who in a family has a ticket for an event, and which tickets they can buy. */
@@ -11,7 +11,7 @@ import { type TicketState, familyTickets } from './event-tickets';
 export class EventTicketService {
   private readonly invitees = inject(EventInviteesService);
   private readonly invoices = inject(ClubInvoicesService);
-  private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
 
   /** Loads the family's tickets and those on sale. If that fails, tells the person and returns false. */
   async startEventTicketStuff(
@@ -21,7 +21,7 @@ export class EventTicketService {
   ): Promise<TicketState | false> {
     const { eventFixtureId, stripeProductIds = [] } = event;
     const [products, summaries] = await Promise.all([
-      this.fees.initProducts(false, stripeProductIds),
+      this.eventProducts.initProducts(false, stripeProductIds),
       this.invoices.getEventInvoiceSummary(eventFixtureId, true),
     ]);
     if (!products || !summaries) return false;

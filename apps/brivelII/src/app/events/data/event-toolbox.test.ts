@@ -11,7 +11,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { SHOW_ALL_EVENTS, filterEvents } from './calendar-filter';
-import { EventFeesService } from './event-fees.service';
+import { EventProductsService } from './event-products.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
@@ -206,13 +206,13 @@ it('doesn’t tell the guardians of selected children that somebody isn’t sele
 
 it('can still describe what an event sells after another one was opened', async () => {
   const device = await signIn('Maëlle Kowalczyk');
-  const fees = TestBed.inject(EventFeesService);
+  const products = TestBed.inject(EventProductsService);
   device.enter('saltmarsh');
-  const [one, other] = (await fees.initProducts()) || [];
-  fees.products.set(one && [{ ...one, title: 'As it was called before' }]);
+  const [one, other] = (await products.initProducts()) || [];
+  products.products.set(one && [{ ...one, title: 'As it was called before' }]);
   const event = { eventType: 'Social', stripeProductIds: [one?.stripeProductId] } as EventFixture;
-  await fees.initProducts(false, [one?.stripeProductId ?? 0]);
-  await fees.initProducts(false, [other?.stripeProductId ?? 0]);
+  await products.initProducts(false, [one?.stripeProductId ?? 0]);
+  await products.initProducts(false, [other?.stripeProductId ?? 0]);
   expect(one && other).toBeTruthy();
-  expect(fees.calcProductSentence(event)).toBe(one?.title);
+  expect(products.calcProductSentence(event)).toBe(one?.title);
 });

@@ -33,6 +33,7 @@ import { switchMap } from 'rxjs';
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { amountFor, coveredPeople } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
@@ -63,6 +64,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
   private readonly memberships = inject(MembershipStatusService);
   private readonly addressBook = inject(AddressBookService);
   private readonly productList = inject(ClubProductsService);
@@ -201,7 +203,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const isMatch = event.eventType === 'Fixture';
     const people = this.peopleToCharge(event, this.summariseInvitees(event, event.eventUsersData));
     const peopleIds = people.map(({ userAccountId }) => userAccountId);
-    const passHolderIds = isMatch ? new Set<number>() : await this.fees.findPassHolders(event, peopleIds);
+    const passHolderIds = isMatch
+      ? new Set<number>()
+      : await this.eventProducts.findPassHolders(event, peopleIds);
     if (!passHolderIds) return false;
 
     const members = this.leaveOutGuests(people, event);

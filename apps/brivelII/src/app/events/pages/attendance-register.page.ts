@@ -54,6 +54,7 @@ import { AttendanceRegisterService, type RegisterRow } from '../data/attendance-
 import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventPickersService } from '../data/event-pickers.service';
+import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { lacksTicket } from '../data/invited';
 
@@ -85,6 +86,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   protected readonly register = inject(AttendanceRegisterService);
   private readonly events = inject(EventFixtureService);
   private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
   private readonly pickers = inject(EventPickersService);
   private readonly products = inject(ClubProductsService);
   private readonly alerts = inject(AlertsService);
@@ -181,7 +183,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     loader: async () => {
       const event = untracked(this.singleEvent);
       const inviteeIds = event?.eventUsersData?.data.map(({ userAccountId }) => userAccountId) ?? [];
-      const passHolderIds = event && (await this.fees.findPassHolders(event, inviteeIds));
+      const passHolderIds = event && (await this.eventProducts.findPassHolders(event, inviteeIds));
       // If this fails, the register doesn't mark anybody as having no ticket.
       if (!passHolderIds) throw new Error('Nobody knows who has a pass');
       return passHolderIds;

@@ -78,6 +78,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { withMissingOptions } from '../data/event-options';
 import { EventPickersService } from '../data/event-pickers.service';
+import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { withReminderDurations } from '../data/lead-times';
 import { resultOf } from '../data/match-result';
@@ -115,6 +116,7 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly events = inject(EventFixtureService);
   protected readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
   private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
   private readonly rights = inject(RightsService).rights;
@@ -209,7 +211,7 @@ export class EditEventComponent extends FormScreen<void> {
   });
   protected readonly productsSentence = computed(() => {
     const event = this.event();
-    return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
+    return event?.stripeProductIds?.length ? this.eventProducts.calcProductSentence(event) : '';
   });
   /** The toggles that the person has switched. They stay on even before the person has entered a price or a number. */
   private readonly toggleChoices = signal<{ payment?: boolean; spaces?: boolean }>({});
@@ -499,7 +501,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (!event) return;
 
     const productType = this.isMatch() ? ProductType.MatchFee : ProductType.Ticket;
-    const choice = await this.fees.openChooseProduct(productType, event);
+    const choice = await this.eventProducts.openChooseProduct(productType, event);
     if (choice) {
       this.setProducts(choice.stripeProductIds);
     }
@@ -633,7 +635,7 @@ export class EditEventComponent extends FormScreen<void> {
     }
     this.moveTimesToEventDay(event);
     if (event.stripeProductIds?.length) {
-      void this.fees.initProducts(false, event.stripeProductIds);
+      void this.eventProducts.initProducts(false, event.stripeProductIds);
     }
     void this.keyboard.showAccessoryBar(true);
     if (this.sendReminders()) {

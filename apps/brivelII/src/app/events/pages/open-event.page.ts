@@ -67,8 +67,8 @@ import { EventWeatherComponent } from '../components/event-weather.component';
 import { ListDetailLabelComponent } from '../components/list-detail-label.component';
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { CompetitionsService } from '../data/competitions.service';
-import { EventFeesService } from '../data/event-fees.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventProductsService } from '../data/event-products.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
 import { playerIdsInCare } from '../data/invitee-lists';
@@ -113,7 +113,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly events = inject(EventFixtureService);
   private readonly readNotifications = inject(ReadNotificationsService);
   private readonly competitions = inject(CompetitionsService);
-  private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
   private readonly leagues = inject(PlayCricketService);
   private readonly forecasts = inject(EventWeatherService);
   private readonly addressBook = inject(AddressBookService);
@@ -212,7 +212,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     params: shallowEqualComputed(() =>
       this.justDayCal() ? undefined : this.view.event()?.stripeProductIds?.join() || undefined,
     ),
-    loader: ({ params }) => this.fees.initProducts(false, params.split(',').map(Number)),
+    loader: ({ params }) => this.eventProducts.initProducts(false, params.split(',').map(Number)),
   });
   /** The price of the event. */
   protected readonly productsSentence = computed(() => {
@@ -223,7 +223,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     // If people have to buy a ticket or can buy a pass, the section with the tickets already shows the prices.
     const hasTicketSection = event.requiresPrepayment || products.some(isPass);
     const showsPrice = event.eventType === 'Fixture' || !hasTicketSection;
-    return showsPrice ? this.fees.calcProductSentence(event, true) : '';
+    return showsPrice ? this.eventProducts.calcProductSentence(event, true) : '';
   });
   protected readonly sellsTickets = computed(() => {
     const { eventType, stripeProductIds } = this.view.event() ?? {};

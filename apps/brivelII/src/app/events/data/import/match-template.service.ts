@@ -7,8 +7,8 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, ResponseOptions } from '@common/wire/events';
 import type { ClubRecord } from '@common/wire/session';
 import { AddEditEventService } from '../add-edit-event.service';
-import { EventFeesService } from '../event-fees.service';
 import { EventPickersService } from '../event-pickers.service';
+import { EventProductsService } from '../event-products.service';
 import { EventRightsService } from '../event-rights.service';
 import { FixtureTableService } from './fixture-table.service';
 import { type ImportSettings } from './imported-fixture';
@@ -17,7 +17,7 @@ import { type ImportSettings } from './imported-fixture';
 @Service({ autoProvided: false })
 export class MatchTemplateService {
   private readonly eventRights = inject(EventRightsService);
-  private readonly fees = inject(EventFeesService);
+  private readonly eventProducts = inject(EventProductsService);
   private readonly table = inject(FixtureTableService);
   private readonly language = inject(LanguageService);
   private readonly account = inject(UserAccountService);
@@ -41,7 +41,7 @@ export class MatchTemplateService {
   readonly baseEvent = signal<EventFixture | undefined>(undefined);
   readonly feeNames = computed(() => {
     const event = this.baseEvent();
-    return event?.stripeProductIds?.length ? this.fees.calcProductSentence(event) : '';
+    return event?.stripeProductIds?.length ? this.eventProducts.calcProductSentence(event) : '';
   });
   /**
    * How many minutes before the match people meet. 0 for no meeting time, and an empty text while the field is empty.
@@ -106,7 +106,7 @@ export class MatchTemplateService {
     const event = this.baseEvent();
     if (!event) return;
 
-    const chosenProducts = await this.fees.openChooseProduct(ProductType.MatchFee, event);
+    const chosenProducts = await this.eventProducts.openChooseProduct(ProductType.MatchFee, event);
     if (chosenProducts) {
       this.changeBaseEvent(chosenProducts);
     }
