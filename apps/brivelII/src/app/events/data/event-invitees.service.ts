@@ -11,7 +11,7 @@ import { RequestError, WebsocketService, type RequestOptions } from '@app/sessio
 import { MAX_EVENTS_PER_REQUEST, sellsTickets } from '@common/events';
 import { MINUTE_MS } from '@common/time';
 import { wait } from '@common/wait';
-import type { EventFixture, EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
+import type { EventUser, EventUserRequest, EventUsersData } from '@common/wire/events';
 import type { EventInvoiceSummary } from '@common/wire/payments/invoices';
 import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventUserMapService } from './event-user-map.service';
@@ -95,7 +95,7 @@ export class EventInviteesService {
     }
     const event = this.knownEvents.findEvent(eventFixtureId);
     if (event) {
-      await this.loadPayments(event);
+      await this.loadPayments(eventFixtureId);
     }
     return true;
   }
@@ -194,11 +194,7 @@ export class EventInviteesService {
     return usersByEvent;
   }
 
-  async loadPayments(
-    eventWithTickets: Pick<EventFixture, 'eventFixtureId'>,
-    forceReload = false,
-  ): Promise<boolean> {
-    const { eventFixtureId } = eventWithTickets;
+  async loadPayments(eventFixtureId: number, { forceReload = false } = {}): Promise<boolean> {
     const event = this.knownEvents.findStoredEvent(eventFixtureId);
     const eventUsersData = event?.eventUsersData;
     if (!eventUsersData || !sellsTickets(event)) return false;

@@ -375,13 +375,8 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     if (!isAccepted) return false;
 
     await this.fees.openChargePage(eventFixtureId, { people });
-    await this.reloadPayments(eventFixtureId);
+    await this.events.reloadPaymentData(eventFixtureId);
     return true;
-  }
-
-  private reloadPayments(eventFixtureId: number) {
-    const forceReload = true;
-    return this.events.checkPaymentData({ eventFixtureId }, forceReload);
   }
 
   protected toggleEventCards(): void {
@@ -613,7 +608,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
   private async paymentCheck(eventFixtureId: number): Promise<void> {
     void this.toasts.presentToast('events.attendance.paymentInfo');
     await this.settlement.loadAutoPayData(this.club());
-    const arePaymentsLoaded = await this.reloadPayments(eventFixtureId);
+    const arePaymentsLoaded = await this.events.reloadPaymentData(eventFixtureId);
     if (!arePaymentsLoaded) return;
 
     void this.toasts.presentToast('events.attendance.paymentLoaded');
@@ -621,7 +616,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
 
     // Check once more after a moment, because people may be paying at the entrance right now.
     this.paymentRecheckTimer = setTimeout(
-      () => void this.reloadPayments(eventFixtureId),
+      () => void this.events.reloadPaymentData(eventFixtureId),
       PAYMENT_RECHECK_DELAY_MS,
     );
   }

@@ -12,20 +12,18 @@ import {
 } from '@angular/core';
 import { Router } from '@angular/router';
 import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
-import { OpenChatService } from '@app/home/data/open-chat.service';
 import { ClubInvoicesService } from '@app/payments/invoices/data/club-invoices.service';
 import { TeamRequirementsService } from '@app/payments/invoices/data/team-requirements.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { escapeMarkup, markup } from '@app/platform/data/markup';
+import { markup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { StatusBarService } from '@app/platform/data/status-bar.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { RightsService } from '@app/session/data/rights.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -38,10 +36,10 @@ import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service'
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
-import { currentResponse, hasCheckIn, isSelected } from '@common/events';
-import { dependantIdsOf, fullName } from '@common/members';
+import { currentResponse, hasCheckIn } from '@common/events';
+import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
-import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
+import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -56,33 +54,22 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventMessagesService } from '../data/event-messages.service';
 import { EventPickersService } from '../data/event-pickers.service';
-import { EventRightsService } from '../data/event-rights.service';
 import { EventSelectionService } from '../data/event-selection.service';
 import { EventViewService } from '../data/event-view.service';
-import { answerOrTicket, lacksTicket } from '../data/invited';
 import { type InviteeRow, type SortChoice, sortInvitees } from '../data/invitee-order';
 import { KestroCheckInsService } from '../data/kestro-check-ins.service';
 import { type MemberMark, memberMarks, memberMarksOf } from '../data/member-marks';
+import { isInTeam, MemberMenuService } from '../data/member-menu.service';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
-import { isDraft } from '../data/teamsheet.service';
 import { assignHelper, attendanceRegister } from '../events.screens';
 
 type Section = 'squad' | 'teamsheet';
-type MemberMessage = 'messageNotSelected' | 'reminder' | 'quickChat';
 
 /** The number of rows that are drawn at first, and again when the person reaches the end. */
 const ROWS_PER_BLOCK = 60;
 const ANSWER_GROUPS = ['available', 'unknown', 'zAvailable'] as const;
 const LEAVE_DELAY_MS = 1000;
-
-/** An entry of the menu for a person. Without `run`, it only says why something isn't possible. */
-interface MemberAction {
-  /** The key of the text, below `events.detail.options`. */
-  key: string;
-  run?: () => Promise<unknown>;
-  role?: 'destructive';
-}
 
 /**
  * The invited people of an event with their answers, and the selected team. Managers select the team here, and others
@@ -105,11 +92,18 @@ interface MemberAction {
     SafePipe,
     TranslatePipe,
   ],
-  providers: [EventViewService, EventSelectionService, OpenEventActionsService, PlayerRewardsService],
+  providers: [
+    MemberMenuService,
+    EventViewService,
+    EventSelectionService,
+    OpenEventActionsService,
+    PlayerRewardsService,
+  ],
   templateUrl: './manage-event.page.html',
   styleUrl: './manage-event.page.css',
 })
 export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
+  private readonly memberMenu = inject(MemberMenuService);
   protected readonly view = inject(EventViewService);
   protected readonly selection = inject(EventSelectionService);
   protected readonly actions = inject(OpenEventActionsService);
@@ -120,7 +114,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly messages = inject(EventMessagesService);
   private readonly fees = inject(EventFeesService);
   private readonly pickers = inject(EventPickersService);
-  private readonly chatOpener = inject(OpenChatService);
   private readonly kestro = inject(KestroCheckInsService);
   private readonly alerts = inject(AlertsService);
   private readonly dates = inject(DateTimeService);
@@ -134,8 +127,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly teamRequirements = inject(TeamRequirementsService);
   private readonly toasts = inject(ToastService);
   private readonly router = inject(Router);
-  private readonly eventRights = inject(EventRightsService);
-  private readonly rights = inject(RightsService);
   protected readonly stack = inject(IonNav, { optional: true });
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly fullName = fullName;
@@ -217,8 +208,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     }));
     return groups.filter(({ rows }) => rows.length);
   });
-  /** Only treasurers can change what members owe. */
-  private readonly canCreateCreditNotes = () => this.rights.rights().canManagePayments;
   private readonly isKestroLocation = computed(() => hasCheckIn(this.view.event() ?? {}));
   /** The people who have checked in at the venue, for a match with a check-in. */
   private readonly checkIns = resource({
@@ -389,166 +378,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       this.selection.toggle(row);
       return;
     }
-    if (!this.view.isManager()) return this.openMember(row);
-
-    const event = this.view.event();
-    if (!event) return;
-
-    const actions = this.memberActions(row, event).map(({ key, run, role }) => ({
-      label: `events.detail.options.${key}`,
-      value: run,
-      role,
-      disabled: !run,
-    }));
-    const { firstName = '', lastName = '' } = row.eventUser.contact ?? {};
-    const runAction = await this.sheets.choose(`${firstName} ${lastName}`, actions);
-    await runAction?.();
-  }
-
-  private openMember({ eventUser }: InviteeRow): Promise<void> {
-    return this.pickers.viewContact(eventUser.userAccountId, 'eventDetail');
-  }
-
-  private memberActions(row: InviteeRow, event: EventFixture): MemberAction[] {
-    return [
-      ...this.selectionActions(row, event),
-      ...this.messageActions(row, event),
-      ...this.paymentActions(row, event),
-      this.removalAction(row, event),
-    ];
-  }
-
-  private selectionActions(row: InviteeRow, event: EventFixture): MemberAction[] {
-    const isMatch = event.eventType === 'Fixture';
-    const actions: MemberAction[] = [];
-    if (!isInTeam(row)) {
-      actions.push({ key: isMatch ? 'select' : 'attended', run: () => this.selection.select(row) });
+    if (this.view.isManager()) {
+      await this.memberMenu.openMenu(row);
+    } else {
+      await this.memberMenu.openMember(row);
     }
-    if (isMatch && !isInTeam(row)) {
-      actions.push({ key: 'draftSelection', run: () => this.selection.selectPlayerDraft(row) });
-    }
-    if (isMatch && isInTeam(row)) {
-      actions.push({ key: 'editPosition', run: () => this.selection.editPosition(row) });
-    }
-    actions.push({ key: 'editEventRole', run: () => this.editEventRole(row) });
-    actions.push({ key: 'viewAvailability', run: () => this.openMember(row) });
-    return actions;
-  }
-
-  private messageActions(row: InviteeRow, event: EventFixture): MemberAction[] {
-    const actions: MemberAction[] = [
-      { key: 'quickChat', run: () => this.sendEventMessage(row, 'quickChat') },
-    ];
-    if (isInTeam(row)) return actions;
-
-    const hasAnswered = !!answerOrTicket(event, row.eventUser);
-    if (!hasAnswered) {
-      actions.push({ key: 'remindIndividual', run: () => this.sendEventMessage(row, 'reminder') });
-    }
-    const hasMatchTeam = event.eventType === 'Fixture' && this.view.selectedTeam().length > 0;
-    if (hasMatchTeam) {
-      actions.push({
-        key: 'messageNotSelected',
-        run: () => this.sendEventMessage(row, 'messageNotSelected'),
-      });
-    }
-    return actions;
-  }
-
-  private paymentActions(row: InviteeRow, event: EventFixture): MemberAction[] {
-    const { eventUser } = row;
-    const { contact } = eventUser;
-    const isMatch = event.eventType === 'Fixture';
-    const actions: MemberAction[] = [];
-    if (this.view.canCollectMoney()) {
-      const canFine = isMatch || !contact || this.eventRights.canChargeAnyAmount(contact);
-      actions.push(
-        canFine ? { key: 'assignFine', run: () => this.fees.assignFine(contact, event) } : { key: 'noFine' },
-      );
-    }
-    if (contact && this.canCreateCreditNotes()) {
-      actions.push({ key: 'assignCreditNote', run: () => this.fees.assignCreditNote(contact, event) });
-    }
-    // Nobody has to pay for a cancelled event.
-    const canCharge = this.view.canCollectMoney() && !this.view.isCancelled();
-    const isTeamConfirmed = (event.teamConfirmed ?? -1) > 0;
-    if (canCharge && isMatch && isTeamConfirmed && isInTeam(row)) {
-      actions.push({
-        key: 'setUpMatchFee',
-        run: () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
-      });
-    }
-    if (canCharge && lacksTicket(event, eventUser)) {
-      actions.push({ key: 'assignTicket', run: () => this.assignTicket(eventUser, event) });
-    }
-    return actions;
-  }
-
-  private removalAction(row: InviteeRow, event: EventFixture): MemberAction {
-    if (!isInTeam(row)) {
-      return { key: 'remove', run: () => this.selection.remove(row), role: 'destructive' };
-    }
-    const isMatch = event.eventType === 'Fixture';
-    return {
-      key: isMatch ? 'unselect' : 'notAttended',
-      run: () => this.selection.unselect(row),
-      role: 'destructive',
-    };
-  }
-
-  private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {
-    await this.fees.openChargePage(eventFixtureId, { people: [userAccountId] });
-    const forceReload = true;
-    await this.events.checkPaymentData({ eventFixtureId }, forceReload);
-  }
-
-  /** Opens the chat with a member, with a prepared message about the event. */
-  private async sendEventMessage({ eventUser }: InviteeRow, kind: MemberMessage): Promise<void> {
-    const event = this.view.event();
-    if (!event) return;
-
-    const { eventFixtureId, eventType, startDate } = event;
-    const text = this.language.text(`events.detail.eventMessage.${kind}${eventType}`, {
-      startDateFormatted: this.dates.toFormat(startDate, 'cccc d LLLL'),
-      firstName: escapeMarkup(eventUser.contact?.firstName ?? ''),
-    });
-    const eventName = this.language.text(`event.kind.${eventType}`);
-    const linkToEvent = (linkText: string) =>
-      `<a class="internalLink" data-link="calendar/events/${Number(eventFixtureId)}">${linkText}</a>`;
-    const messages: Record<MemberMessage, string> = {
-      messageNotSelected: `${text} ${linkToEvent(`${eventName},`)} `,
-      reminder: `RE ${linkToEvent(`${eventName}: `)} ${text}`,
-      quickChat: `RE ${linkToEvent(`${eventName} `)} ${text}`,
-    };
-    await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, messages[kind]);
-  }
-
-  private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
-    const event = this.view.event();
-    if (!event) return;
-
-    const role = await this.pickers.editEventRoleMenu(eventUser, event);
-    if (!role) return;
-
-    const { userAccountId, eventUserId, eventFixtureId } = eventUser;
-    const isCleared = role.userType === 'clearEventRole';
-    const roleFields = isCleared ? { userType: '', player: !this.hasInvitedChild(userAccountId) } : role;
-    const isSaved = await this.events.setEventUserType(eventFixtureId, userAccountId, {
-      ...roleFields,
-      eventUserId,
-    });
-    if (isSaved) {
-      this.selection.debounceChanges();
-    }
-  }
-
-  private hasInvitedChild(parentId: number): boolean {
-    const invitees = this.view.event()?.eventUsersData?.data ?? [];
-    const parent = this.view.summary()?.invited.find(({ userAccountId }) => userAccountId === parentId);
-    if (!parent?.contact) return false;
-
-    const childIds = dependantIdsOf(parent.contact, this.view.currentClub().addressBookId);
-    return invitees.some(({ userAccountId }) => childIds.includes(userAccountId));
   }
 
   protected async options(tap: Event): Promise<void> {
@@ -721,8 +555,4 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       await this.navigation.navigateBack('/app/events');
     }
   }
-}
-
-function isInTeam({ eventStatus, eventUser }: InviteeRow): boolean {
-  return eventStatus === 'selected' || isSelected(eventUser) || isDraft(eventUser);
 }
