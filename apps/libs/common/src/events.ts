@@ -194,6 +194,13 @@ export function canManageEvent(
   return isLabelManager(member, event.contactLabelIds, labels, event.eventType);
 }
 
+/** Whether a member would manage an event even if they had no role in it. */
+export const canManageWithoutRole = (
+  event: Managed,
+  member: Member,
+  labels: ReadonlyMap<number, ContactLabel>,
+) => canManageEvent(event, member, labels, null);
+
 /** Managers can delete the events that they created. If the club allows it, they can delete all events that they manage. */
 export function canDeleteEvent(
   event: Pick<EventFixture, 'creatorId'>,

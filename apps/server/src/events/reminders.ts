@@ -162,9 +162,8 @@ function userIdsToRemind(calendar: Calendar, event: StoredEvent): number[] {
 /** The people who haven’t answered yet. Those with a ticket don’t need to. */
 export function inviteesWithoutAnswer(calendar: Calendar, event: StoredEvent): EventUser[] {
   const needsTicket = event.eventType !== 'Fixture' && sellsTickets(event);
-  const countsPasses = true;
   const ticketTimes = needsTicket
-    ? soldPlacesByEvent(calendar, countsPasses).get(event.eventFixtureId)?.paymentTimes
+    ? soldPlacesByEvent(calendar, { countsPasses: true }).get(event.eventFixtureId)?.paymentTimes
     : undefined;
   const invitees = [...calendar.inviteesOf(event).values()];
   return invitees.filter((invitee) => {

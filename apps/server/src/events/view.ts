@@ -262,8 +262,7 @@ export class EventView {
   private ticketSalesOf(event: StoredEvent): SoldPlaces | undefined {
     if (!sellsTickets(event)) return undefined;
 
-    const countsPasses = true;
-    this.salesByEvent ??= soldPlacesByEvent(this.session, countsPasses);
+    this.salesByEvent ??= soldPlacesByEvent(this.session, { countsPasses: true });
     return this.salesByEvent.get(event.eventFixtureId);
   }
 

@@ -65,7 +65,7 @@ type PlacesByEvent = Map<number, SoldPlaces>;
  * The sold places of all events, by event id. With `countsPasses`, people with a valid pass are included, although they
  * haven’t paid for the single event.
  */
-export function soldPlacesByEvent(context: ClubContext, countsPasses = false): PlacesByEvent {
+export function soldPlacesByEvent(context: ClubContext, { countsPasses = false } = {}): PlacesByEvent {
   const { world, club } = context;
   const placesByEvent: PlacesByEvent = new Map();
   const isPass = (invoice: StoredInvoice) => productTypeOf(invoice) === ProductType.Pass;

@@ -138,9 +138,7 @@ export class KestroCheckInFromEventComponent {
     // An effect calls this method, which must not run again when the check-ins have loaded.
     this.loading.set(!untracked(this.checkIns));
     const { eventFixtureId } = this.event();
-    const anyVenue = '';
-    const anyTime = -1;
-    const checkIns = await this.kestro.getCheckInData(anyVenue, anyTime, anyTime, eventFixtureId);
+    const checkIns = await this.kestro.getCheckInsOfEvent(eventFixtureId);
     if (checkIns) {
       this.checkIns.set(checkIns);
     }

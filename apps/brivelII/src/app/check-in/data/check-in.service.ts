@@ -38,7 +38,7 @@ export class CheckInService {
   /** The venue with this short code, or false if there is none. Throws an error if the server can't be reached. */
   async getCheckInData(
     shortCode: string,
-    currentUser: Partial<CurrentUser> | undefined,
+    currentUser?: Partial<CurrentUser>,
   ): Promise<CheckInLocationData | false> {
     if (!shortCode) return false;
 
@@ -87,8 +87,7 @@ export class CheckInService {
 
   /** Finds out why a check-in failed: the club may have closed the venue since the person opened the page. */
   private async findRefusalReason({ kestroUrl = '' }: CheckInData): Promise<'refused' | 'closed'> {
-    const visitor = undefined;
-    const location = await this.getCheckInData(kestroUrl, visitor).catch(() => undefined);
+    const location = await this.getCheckInData(kestroUrl).catch(() => undefined);
     return location === false ? 'closed' : 'refused';
   }
 

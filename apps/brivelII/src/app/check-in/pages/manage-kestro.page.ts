@@ -129,8 +129,7 @@ export class ManageKestroPage {
       return hasNoCodes ? this.currentClub().club : undefined;
     }),
     loader: async () => {
-      const allVenues = '';
-      const checkIns = await this.kestro.getCheckInData(allVenues, -1, -1);
+      const checkIns = await this.kestro.getAllCheckIns();
       // If the request fails, show the list, because it has its own error message.
       return !checkIns || checkIns.length > 0;
     },
@@ -407,11 +406,10 @@ export class ManageKestroPage {
   }
 
   protected async createCheckInLocation(): Promise<void> {
-    const newVenue = undefined;
-    await this.editVenue(newVenue);
+    await this.editVenue();
   }
 
-  protected async editVenue(venue: EventVenue | undefined): Promise<void> {
+  protected async editVenue(venue?: EventVenue): Promise<void> {
     const savedVenue = await this.modals.open(locationEditor, { location: venue });
     if (!savedVenue) return;
 

@@ -133,8 +133,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const members = rows.flatMap(({ member, panels, memNum }) =>
       member ? [{ member, panels, memNum }] : [],
     );
-    const isClearing = false;
-    await this.saving(members, isClearing);
+    await this.saveMembers(members);
   });
 
   ngOnDestroy(): void {
@@ -207,9 +206,8 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
     const isConfirmedAgain = await this.alerts.confirm(question, warning, confirmButton);
     if (!isConfirmedAgain) return;
 
-    const isClearing = true;
     const membersToClear = members.map((member) => ({ member, panels: '', memNum: '' }));
-    await this.saving(membersToClear, isClearing);
+    await this.saveMembers(membersToClear, { isClearing: true });
   }
 
   /** Searches for the people of a list among the club's members. */
@@ -256,7 +254,7 @@ export class NgbUploadComponent extends ModalScreen<boolean> implements OnDestro
   }
 
   /** Saves the members one after another. Those whom the server refuses are listed, and stay as they were. */
-  private async saving(members: readonly MemberToMark[], isClearing: boolean): Promise<void> {
+  private async saveMembers(members: readonly MemberToMark[], { isClearing = false } = {}): Promise<void> {
     if (!members.length) return;
 
     this.didUpdate = true;

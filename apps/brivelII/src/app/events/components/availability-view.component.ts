@@ -272,8 +272,7 @@ export class AvailabilityViewComponent {
     if (confirmedAnswer === undefined) return;
 
     if (this.inTeam()) {
-      const forSelection = true;
-      await this.managerCheckAndAlert(forSelection);
+      await this.managerCheckAndAlert({ forSelection: true });
     } else {
       await this.saveAnswer(eventUser, confirmedAnswer);
     }
@@ -368,21 +367,19 @@ export class AvailabilityViewComponent {
   /** Shows the managers, because they can still enter an answer after the deadline. */
   protected async askManager(tap: Event): Promise<void> {
     stopTapPropagation(tap);
-    const forSelection = false;
-    await this.managerCheckAndAlert(forSelection);
+    await this.managerCheckAndAlert();
   }
 
   protected async contactManager(tap: Event): Promise<void> {
     stopTapPropagation(tap);
-    const forSelection = true;
-    await this.managerCheckAndAlert(forSelection);
+    await this.managerCheckAndAlert({ forSelection: true });
   }
 
   /**
    * Returns true if the signed-in person is a manager and may change the answer. Otherwise shows them whom to ask, or
    * where managers change the team.
    */
-  private async managerCheckAndAlert(forSelection: boolean): Promise<boolean> {
+  private async managerCheckAndAlert({ forSelection = false } = {}): Promise<boolean> {
     if (!this.eventRights.canManage(this.event())) {
       await this.showManagersToAsk(forSelection);
       return false;
@@ -411,8 +408,7 @@ export class AvailabilityViewComponent {
     const isBeforeDeadline = !deadlinePassed(this.event());
     if (isBeforeDeadline) return true;
 
-    const forSelection = false;
-    return this.managerCheckAndAlert(forSelection);
+    return this.managerCheckAndAlert();
   }
 
   private async loadManagersToAsk(): Promise<EventUser[]> {

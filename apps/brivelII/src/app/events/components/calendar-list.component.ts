@@ -140,12 +140,12 @@ export class CalendarListComponent {
     }
   }
 
-  private async scrollToRow(row: CalendarRow, glides = true): Promise<void> {
+  private async scrollToRow(row: CalendarRow, { glides = true } = {}): Promise<void> {
     const margin = row.kind === 'event' ? MARGIN_ABOVE_EVENT : 0;
     await this.list.scrollToRow(this.rowKey(row), { glides, margin });
   }
 
-  async scrollToToday(glides = true): Promise<void> {
+  async scrollToToday({ glides = true } = {}): Promise<void> {
     const rows = this.rows();
     const todayIndex = rows.findIndex(({ kind }) => kind === 'today');
     const previousRow = rows[todayIndex - 1];
@@ -178,11 +178,10 @@ export class CalendarListComponent {
     this.hasInitialPosition.set(false);
     const startsToday = this.startsAt() === this.startOfToday();
     const firstRow = startsToday ? undefined : this.findRowFrom(this.startsAt());
-    const glides = false;
     if (firstRow) {
-      await this.scrollToRow(firstRow, glides);
+      await this.scrollToRow(firstRow, { glides: false });
     } else {
-      await this.scrollToToday(glides);
+      await this.scrollToToday({ glides: false });
     }
     this.hasInitialPosition.set(true);
   }

@@ -39,6 +39,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { isDemoVenue } from '../data/demo-fixture';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventInviteesService } from '../data/event-invitees.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { invitedAmong } from '../data/invited';
 import { availabilityPopover, openEventPath } from '../events.screens';
@@ -73,6 +74,7 @@ const COUNTS_RETRY_MS = 5000;
 })
 export class EventItemComponent {
   private readonly events = inject(EventFixtureService);
+  private readonly invitees = inject(EventInviteesService);
   private readonly eventUtils = inject(EventFixtureUtilsService);
   private readonly eventRights = inject(EventRightsService);
   private readonly dates = inject(DateTimeService);
@@ -259,8 +261,7 @@ export class EventItemComponent {
     this.areCountsRequested.set(true);
     // If the counts can't be loaded, the button appears again after this time.
     setTimeout(() => this.areCountsRequested.set(false), COUNTS_RETRY_MS);
-    const forceReload = true;
-    this.events.getEventUserStats(this.eventAt().eventFixtureId, forceReload);
+    this.invitees.loadInviteesSoon(this.eventAt().eventFixtureId, { forceReload: true });
   }
 
   protected async aboutMatchFeeIndicator(tap: Event): Promise<void> {

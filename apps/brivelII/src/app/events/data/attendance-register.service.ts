@@ -262,7 +262,7 @@ export class AttendanceRegisterService {
 
     const requestNumber = ++this.checkInRequestCount;
     const previousRows = new Set(this.kestroData());
-    const request = this.kestro.getCheckInData('', -1, -1, eventFixtureId);
+    const request = this.kestro.getCheckInsOfEvent(eventFixtureId);
     // Without a network, people can still be checked in, and the list is loaded later.
     const result = await resultUnlessOffline(request, () => this.loader.isConnected());
     if (result === 'waits') {
@@ -301,7 +301,10 @@ export class AttendanceRegisterService {
   }
 
   /** Marks several people as signed out if `isSignOut` is true, and otherwise as present. Can also remove these marks. */
-  markAll(rows: readonly RegisterRow[], isMarked: boolean, isSignOut = this.isSignOuts()): void {
+  markAll(
+    rows: readonly RegisterRow[],
+    { isMarked = true, isSignOut = this.isSignOuts() }: { isMarked?: boolean; isSignOut?: boolean } = {},
+  ): void {
     for (const row of rows) {
       const wasMarked = isSignOut ? row.isSignedOut : row.isPresent;
       if (wasMarked !== isMarked) {

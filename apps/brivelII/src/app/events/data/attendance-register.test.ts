@@ -91,7 +91,7 @@ it('can mark people as present while the sign-outs are shown', async () => {
   await vi.advanceTimersByTimeAsync(1000);
   register.isSignOuts.set(true);
   const [row] = register.rows().filter(({ isPresent }) => !isPresent);
-  register.markAll([row!], true, false);
+  register.markAll([row!], { isSignOut: false });
   await vi.advanceTimersByTimeAsync(1000);
   const marked = register.rows().find(({ key }) => key === row?.key);
   expect(marked).toMatchObject({ isPresent: true, isSignedOut: false });

@@ -106,8 +106,7 @@ export class CalendarUpdatesService {
 
   private async reloadEvent(eventFixtureId: number): Promise<void> {
     // The reply to an earlier request doesn't contain the change yet, so send a new request.
-    const validFor = 0;
-    await this.singleEvents.loadEvent(eventFixtureId, validFor);
+    await this.singleEvents.loadEvent(eventFixtureId, { validFor: 0 });
     await this.invitees.loadInvitees(eventFixtureId, { forceReload: true });
   }
 }

@@ -156,8 +156,7 @@ export class EventBatchesService {
       }
     };
     // If an event is refused, the person is told, and the others are still moved.
-    const stopsIfRefused = false;
-    await this.forEachEvent('events.newSeason.updating', moves, saveMove, stopsIfRefused);
+    await this.forEachEvent('events.newSeason.updating', moves, saveMove, { stopsIfRefused: false });
     if (savedCount) {
       this.showSavedCount(savedCount);
     }
@@ -227,7 +226,7 @@ export class EventBatchesService {
     heading: string,
     items: readonly Item[],
     save: (item: Item, isLast: boolean) => Promise<unknown>,
-    stopsIfRefused = true,
+    { stopsIfRefused = true } = {},
   ): Promise<boolean> {
     try {
       await this.progress.runWithProgress(heading, items, async (item) => {

@@ -213,8 +213,11 @@ export class EventChangesService {
       changeForOtherEvent(other, event, sharedEdits, this.dates, before),
     );
     const changes = [ownChange, ...otherChanges];
-    const heading = 'events.newEvent.multipleFixtures.updating';
-    const isComplete = await this.batches.saveChanges(heading, changes, event.imageData);
+    const isComplete = await this.batches.saveChanges(
+      'events.newEvent.multipleFixtures.updating',
+      changes,
+      event.imageData,
+    );
     if (isComplete) {
       this.showCountToast(`${event.eventType}UpdatedMultiple`, changes.length);
     }
@@ -246,8 +249,7 @@ export class EventChangesService {
   }
 
   async reinstate(event: EventFixture): Promise<boolean> {
-    const reinstate = true;
-    const restored = await this.events.cancelEvent(event.eventFixtureId, reinstate);
+    const restored = await this.events.reinstateEvent(event.eventFixtureId);
     if (!restored || isCancelled(restored)) return false;
 
     if (restored.responseOptions?.cancelledById) {
@@ -317,8 +319,11 @@ export class EventChangesService {
       }
       return deleted;
     };
-    const heading = 'events.newEvent.multipleFixtures.deleting';
-    const isComplete = await this.batches.forEachEvent(heading, events, deleteNext);
+    const isComplete = await this.batches.forEachEvent(
+      'events.newEvent.multipleFixtures.deleting',
+      events,
+      deleteNext,
+    );
     if (isComplete) {
       this.showCountToast(`${events[0]?.eventType}DeletedMultiple`, events.length);
     }

@@ -180,14 +180,14 @@ export function editsForNewStart(event: EventFixture, newStart: number, dates: D
   if (endDate > 0) {
     // An event that ends after midnight also stores its end on the day of its start.
     const movedEnd = { startDate, endDate: endDate + difference };
-    edits.endDate = withTimesOnStartDay(movedEnd, dates, true).endDate;
+    edits.endDate = withTimesOnStartDay(movedEnd, dates).endDate;
   }
   return edits;
 }
 
 /** The changes that move an event and its times to another day. */
 export function editsForNewDay(event: EventFixture, startDate: number, dates: DateTimeService): EventEdits {
-  const moved = withTimesOnStartDay({ ...event, startDate }, dates, true);
+  const moved = withTimesOnStartDay({ ...event, startDate }, dates);
   const edits: EventEdits = { startDate };
   for (const field of ['matchTime', 'meetTime', 'endDate'] as const) {
     if (moved[field] !== event[field]) {

@@ -104,7 +104,7 @@ export class EventFixtureUtilsService {
    * `dateCorrected`.
    */
   fixTimes<Event extends EventFixture>(event: Event, quietly = false): Event {
-    return withTimesOnStartDay(event, this.dates, quietly);
+    return withTimesOnStartDay(event, this.dates, { marksCorrection: !quietly });
   }
 
   /** Whether the event is over. Templates that call this are updated when the event ends. */
@@ -328,18 +328,16 @@ export class EventFixtureUtilsService {
   }
 
   private async clearAnswers(invited: EventUser[], marksToClear: string[]): Promise<void> {
-    const notifyUser = false;
     for (const user of invited) {
       const { eventFixtureId, userAccountId } = user;
       if (user.responseType) {
         await this.events.saveResponseToEvent({ ...user, responseType: null, responseMessage: '' });
       }
       if (marksToClear.includes('selection') && isSelected(user)) {
-        await this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser);
+        await this.events.dropFromEvent(eventFixtureId, userAccountId, false);
       }
       if (marksToClear.includes('draft') && isDraftSelected(user)) {
-        const remove = true;
-        await this.events.draftForEvent(eventFixtureId, userAccountId, remove, notifyUser, '');
+        await this.events.removeFromDraft(eventFixtureId, userAccountId);
       }
     }
   }

@@ -10,6 +10,7 @@ import { calendarOf, type StoredEvent } from '../../../../../server/src/events/s
 import { signIn } from '../../../../../server/src/testing/device';
 import { CompetitionsService } from './competitions.service';
 import { EventFixtureService } from './event-fixture.service';
+import { SingleEventService } from './single-event.service';
 import { isDraft, TeamsheetService } from './teamsheet.service';
 
 beforeEach(() => vi.useFakeTimers());
@@ -60,7 +61,10 @@ it('shows an answer at once, and removes it if the server refuses', async () => 
 it('keeps an answer when an older request returns later', async () => {
   const { service, next, shown, own } = await open('Noor Haddad');
   const id = next(/./);
-  await Promise.all([service.getInviteData(id), service.getEventFixture(id, 0)]);
+  await Promise.all([
+    service.getInviteData(id),
+    TestBed.inject(SingleEventService).loadEvent(id, { validFor: 0 }),
+  ]);
   const place = shown(id).eventUserStatus!;
   await vi.advanceTimersByTimeAsync(1000);
   await service.saveResponseToEvent({ ...place, responseType: 'Yes' });

@@ -16,7 +16,7 @@ import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
-import { canManageEvent } from '@common/events';
+import { canManageEvent, canManageWithoutRole } from '@common/events';
 import { fullName, labelsById } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
@@ -81,6 +81,10 @@ export class EventPickersService {
     proposed = false,
   ): Promise<ChosenDates | undefined> {
     return this.modals.open(datePicker, { dates, multiple, proposed }, sidePanel);
+  }
+
+  selectSeveralDates(dates: number[]): Promise<ChosenDates | undefined> {
+    return this.selectDates(dates, true);
   }
 
   /** Lets the person choose where an event takes place. If a `venue` is given, the person can change that one. */
@@ -195,10 +199,9 @@ export class EventPickersService {
   private managerAccess(contact: Contact, eventUser: EventUser, event: EventFixture): ManagerAccess {
     const { contactLabelIds, eventType, creatorId } = event;
     const labels = labelsById(this.contactLabels() ?? []);
-    const withoutSpecialRole = null;
     return {
       isManager: canManageEvent(event, contact, labels, eventUser),
-      defaultManager: canManageEvent(event, contact, labels, withoutSpecialRole),
+      defaultManager: canManageWithoutRole(event, contact, labels),
       managerReason: {
         isAdmin: contact.voucherAdministrator,
         isCreator: creatorId === contact.userAccountId,

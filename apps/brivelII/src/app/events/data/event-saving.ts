@@ -112,8 +112,7 @@ export function eventOnDay<Event extends EventFixture>(
   startDate: number,
   dates: DateTimeService,
 ): Event {
-  const movesQuietly = true;
-  return withTimesOnStartDay({ ...event, startDate }, dates, movesQuietly);
+  return withTimesOnStartDay({ ...event, startDate }, dates);
 }
 
 /**

@@ -13,6 +13,7 @@ import type { EventFixture, EventUser, ResponseType } from '@common/wire/events'
 import { EventFixtureService } from './event-fixture.service';
 import { EventViewService } from './event-view.service';
 import { InviteNewsService } from './invite-news.service';
+import { InviteeChangesService } from './invitee-changes.service';
 import { isPlayer } from './invitee-lists';
 import type { InviteeRow } from './invitee-order';
 import { isDraft, TeamsheetService } from './teamsheet.service';
@@ -41,6 +42,7 @@ const waitsOffline = { persisted: true };
 export class EventSelectionService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
+  private readonly inviteeChanges = inject(InviteeChangesService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -126,11 +128,15 @@ export class EventSelectionService {
   /** Adds somebody to the draft team, or removes them from it. Nobody is notified. */
   async selectPlayerDraft({ eventUser }: InviteeRow, remove = false): Promise<void> {
     const { eventFixtureId, userAccountId, position } = eventUser;
-    const notifyUser = false;
-    const changeDraft = () =>
-      this.events.draftForEvent(eventFixtureId, userAccountId, remove, notifyUser, position, waitsOffline);
-    const informsOthers = !remove;
-    await this.saveForMember(userAccountId, changeDraft, informsOthers);
+    const draftChange = {
+      eventFixtureId,
+      targetUserAccountId: userAccountId,
+      delete: remove,
+      notifyUser: false,
+      position: position ?? '',
+    };
+    const changeDraft = () => this.inviteeChanges.changeInvitee('draftForEvent', draftChange, waitsOffline);
+    await this.saveForMember(userAccountId, changeDraft, { informsOthers: !remove });
   }
 
   /** Removes somebody from the team, after a confirmation. A selected player can stay in the draft team. */
@@ -275,8 +281,7 @@ export class EventSelectionService {
       const saved = await this.events.saveResponseToEvent(answer);
       return saved ?? false;
     };
-    const informsOthers = false;
-    await this.saveForMember(eventUser.userAccountId, saveAnswer, informsOthers);
+    await this.saveForMember(eventUser.userAccountId, saveAnswer, { informsOthers: false });
   }
 
   async editPosition({ eventUser }: InviteeRow): Promise<void> {
@@ -292,8 +297,7 @@ export class EventSelectionService {
     if (isCancelled || newPosition === position) return;
 
     const savePosition = () => this.events.userPosition(eventFixtureId, userAccountId, newPosition);
-    const informsOthers = false;
-    await this.saveForMember(userAccountId, savePosition, informsOthers);
+    await this.saveForMember(userAccountId, savePosition, { informsOthers: false });
   }
 
   /** Makes the other members' devices load the event again, 5 seconds after the last change. */
@@ -314,7 +318,7 @@ export class EventSelectionService {
   private async saveForMember(
     userAccountId: number,
     saveChange: () => Promise<EventUser | false>,
-    informsOthers = true,
+    { informsOthers = true } = {},
   ): Promise<void> {
     if (this.busyMemberIds().has(userAccountId)) return;
 

@@ -5,12 +5,12 @@ const timeFields = ['matchTime', 'endDate', 'meetTime'] as const;
 
 /**
  * Puts the times of an event on the day of its start. Each keeps its hour in the club's time zone, even if the clocks
- * change between the two days. A corrected event is marked with `dateCorrected`, unless `quietly` is set.
+ * change between the two days. With `marksCorrection`, a corrected event gets the field `dateCorrected`.
  */
 export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'> & Partial<EventFixture>>(
   event: Event,
   dates: DateTimeService,
-  quietly = false,
+  { marksCorrection = false } = {},
 ): Event {
   const hasStartDay = event.startDate > 0;
   if (!hasStartDay) return event;
@@ -28,5 +28,5 @@ export function withTimesOnStartDay<Event extends Pick<EventFixture, 'startDate'
   }
   const isCorrected = Object.keys(correctedTimes).length > 0;
   if (!isCorrected) return event;
-  return { ...event, ...correctedTimes, ...(!quietly && { dateCorrected: true }) };
+  return { ...event, ...correctedTimes, ...(marksCorrection && { dateCorrected: true }) };
 }

@@ -11,10 +11,10 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, describe, expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { SHOW_ALL_EVENTS, filterEvents } from './calendar-filter';
-import { EventProductsService } from './event-products.service';
 import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
+import { EventProductsService } from './event-products.service';
 import { withTimesOnStartDay } from './event-times';
 import { summariseInvited, withMemberDetails } from './invite-summary';
 import { type InviteeRow, sortListData, sortListDataPaidResponse } from './invitee-order';
@@ -34,7 +34,7 @@ describe('in a club in London', () => {
     ['the evening before', '2026-06-01T18:00', '2026-06-02T01:00', '2026-06-01T01:00'],
   ])('moves a time to %s without changing its hour', (_, start, time, moved) => {
     const event = { startDate: london(start), matchTime: london(time), meetTime: -1 };
-    const fixed = withTimesOnStartDay(event, TestBed.inject(DateTimeService));
+    const fixed = withTimesOnStartDay(event, TestBed.inject(DateTimeService), { marksCorrection: true });
     expect(fixed).toEqual({ ...event, matchTime: london(moved), dateCorrected: true });
     expect(withTimesOnStartDay(fixed, TestBed.inject(DateTimeService))).toBe(fixed);
   });

@@ -1,4 +1,4 @@
-import { canManageEvent, currentResponse, sellsTickets } from '@common/events';
+import { canManageWithoutRole, currentResponse, sellsTickets } from '@common/events';
 import { isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
 import { isDeletedMember, isWaiting, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -116,12 +116,8 @@ export function uninvitedManagers(
   members: readonly Contact[],
   labels: ReadonlyMap<number, ContactLabel>,
 ): EventUser[] {
-  const withoutRoleInEvent = null;
   const managers = members.filter(
-    (member) =>
-      !isDeletedMember(member) &&
-      !isWaiting(member) &&
-      canManageEvent(event, member, labels, withoutRoleInEvent),
+    (member) => !isDeletedMember(member) && !isWaiting(member) && canManageWithoutRole(event, member, labels),
   );
   const closeManagers = managers.filter(({ voucherAdministrator }) => !voucherAdministrator);
   return (closeManagers.length ? closeManagers : managers).map((contact) => ({

@@ -44,6 +44,15 @@ export class KestroCheckInsService {
     return reply ? reply.checkIns : false;
   }
 
+  getCheckInsOfEvent(eventFixtureId: number): Promise<CheckInReportRow[] | false> {
+    return this.getCheckInData('', -1, -1, eventFixtureId);
+  }
+
+  /** All check-ins of the club, at any venue. */
+  getAllCheckIns(): Promise<CheckInReportRow[] | false> {
+    return this.getCheckInData('', -1, -1);
+  }
+
   /**
    * Loads the check-ins again for a list on the screen. If the request fails, returns undefined without a message, so
    * that the list can stay.

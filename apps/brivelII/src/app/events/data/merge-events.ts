@@ -15,7 +15,7 @@ export const isWithheld = (event: EventFixture) => !isExistingEvent(event) && ev
 export function mergeEvents(
   knownEvents: readonly EventFixture[],
   receivedEvents: readonly EventFixture[],
-  knownOnly = false,
+  { knownOnly = false } = {},
 ): { merged: EventFixture[]; changed: EventFixture[]; notAdded: EventFixture[] } {
   const remainingById = new Map(receivedEvents.map((event) => [event.eventFixtureId, event]));
   const changed: EventFixture[] = [];

@@ -76,8 +76,7 @@ export function fieldsForNewDay(
   startDate: number,
   dates: DateTimeService,
 ): Partial<EventFixture> {
-  const quietly = true;
-  const movedEvent = withTimesOnStartDay({ ...event, startDate }, dates, quietly);
+  const movedEvent = withTimesOnStartDay({ ...event, startDate }, dates);
   const { matchTime, meetTime, endDate } = movedEvent;
   const { firstPrompt, finalPrompt } = event;
   const movedReminder = (reminderTime: number) => startDate - (event.startDate - reminderTime);
@@ -115,8 +114,7 @@ export function fieldsForNewTime(
   const hasMeetTime = event.meetTime > 0;
   if (!hasMeetTime) return { matchTime };
 
-  const quietly = true;
-  const { meetTime } = withTimesOnStartDay(event, dates, quietly);
+  const { meetTime } = withTimesOnStartDay(event, dates);
   return { matchTime, meetTime };
 }
 

@@ -93,8 +93,7 @@ export class SectionEventsService {
     const month = this.dates.fromMillis(date);
     const monthRange = { from: month.startOf('month').toMillis(), to: month.endOf('month').toMillis() };
     const range = joinRanges(monthRange, initialRange(Date.now(), this.dates));
-    const replacesLoadedRange = true;
-    return this.fetchRange(range, range, replacesLoadedRange);
+    return this.fetchRange(range, range, { replacesLoadedRange: true });
   }
 
   isStale(): boolean {
@@ -155,7 +154,7 @@ export class SectionEventsService {
   private async fetchRange(
     missingRange: EventRange,
     wholeRange: EventRange,
-    replacesLoadedRange = false,
+    { replacesLoadedRange = false } = {},
   ): Promise<boolean> {
     const { club } = this.clubs.getCurrentClub();
     const teamIds = this.contactLabelIds();

@@ -20,7 +20,7 @@ export class SelectionSavingService {
       case 'selected':
         return this.select(update, eventUser);
       case 'added':
-        return !!eventUser || this.invite(update, this.notifiesPlayers(eventFixtureId));
+        return !!eventUser || this.invite(update);
       case 'makeAvailable':
         return this.answerYes(update, eventUser);
       case 'unselected':
@@ -34,8 +34,7 @@ export class SelectionSavingService {
 
   private async select(update: SelectionUpdate, eventUser: EventUser | undefined): Promise<boolean> {
     if (!eventUser) {
-      const notifiesOfInvitation = false;
-      const isInvited = await this.invite(update, notifiesOfInvitation);
+      const isInvited = await this.inviteSilently(update);
       if (!isInvited) return false;
     }
 
@@ -45,17 +44,17 @@ export class SelectionSavingService {
     return isSaved(this.events.selectForEvent(eventFixtureId, userAccountId, notifies, position));
   }
 
-  private invite({ eventFixtureId, userAccountId }: SelectionUpdate, notifies: boolean): Promise<boolean> {
+  private invite({ eventFixtureId, userAccountId }: SelectionUpdate): Promise<boolean> {
+    const notifies = this.notifiesPlayers(eventFixtureId);
     return isSaved(this.events.addEventFixtureUser(eventFixtureId, userAccountId, notifies));
   }
 
-  private async answerYes(
-    { eventFixtureId, userAccountId }: SelectionUpdate,
-    eventUser: EventUser | undefined,
-  ): Promise<boolean> {
-    const notifies = false;
-    const invitedUser =
-      eventUser ?? (await this.events.addEventFixtureUser(eventFixtureId, userAccountId, notifies));
+  private inviteSilently({ eventFixtureId, userAccountId }: SelectionUpdate): Promise<EventUser | false> {
+    return this.events.addEventFixtureUser(eventFixtureId, userAccountId, false);
+  }
+
+  private async answerYes(update: SelectionUpdate, eventUser: EventUser | undefined): Promise<boolean> {
+    const invitedUser = eventUser ?? (await this.inviteSilently(update));
     if (!invitedUser) return false;
 
     const answer: EventUser = { ...invitedUser, responseType: 'Yes', responseMessage: '' };
@@ -67,9 +66,7 @@ export class SelectionSavingService {
     eventUser: EventUser | undefined,
   ): Promise<boolean> {
     if (isDraftSelected(eventUser)) {
-      const removes = true;
-      const notifies = false;
-      const isRemoved = await this.events.draftForEvent(eventFixtureId, userAccountId, removes, notifies);
+      const isRemoved = await this.events.removeFromDraft(eventFixtureId, userAccountId);
       if (!isRemoved) return false;
     }
     if (isSelected(eventUser)) {

@@ -94,13 +94,13 @@ export class SingleEventService {
 
         // The person may still see an event that has left their own calendar, so ask the server.
         const validFor = hasLeft ? 0 : EVENT_VALID_MS;
-        return from(this.loadEvent(eventFixtureId, validFor)).pipe(startWith(undefined));
+        return from(this.loadEvent(eventFixtureId, { validFor })).pipe(startWith(undefined));
       }),
       startWith<LoadedEvent>(undefined),
     );
   }
 
-  async loadEvent(eventFixtureId: number, validFor = EVENT_VALID_MS): Promise<EventFixture | false> {
+  async loadEvent(eventFixtureId: number, { validFor = EVENT_VALID_MS } = {}): Promise<EventFixture | false> {
     try {
       const { eventFixture, requestedAt } = await this.requestEvent(eventFixtureId, validFor);
       const event = this.confirmedPlaces.applyToEvent(eventFixture, requestedAt);

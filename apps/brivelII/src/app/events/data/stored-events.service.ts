@@ -121,7 +121,7 @@ export class StoredEventsService {
     }
 
     this.removeOldPictures(events);
-    const { merged, changed, notAdded } = mergeEvents(this.currentEvents, events, knownOnly);
+    const { merged, changed, notAdded } = mergeEvents(this.currentEvents, events, { knownOnly });
     const toRow = this.createRowConverter(changed);
     const { kept, gone, trimmed } = this.separateOldEvents(merged, persist);
     if (changed.length || gone.length || trimmed.length) {
@@ -187,8 +187,7 @@ export class StoredEventsService {
 
   private withEarlyArrivals(events: readonly EventFixture[]) {
     const { merged } = mergeEvents(events, this.earlyEvents.value ?? []);
-    const knownOnly = true;
-    return mergeEvents(merged, this.earlyUpdates.value ?? [], knownOnly);
+    return mergeEvents(merged, this.earlyUpdates.value ?? [], { knownOnly: true });
   }
 
   private publishCalendar(events: EventFixture[]): void {

@@ -247,7 +247,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
       isMarking && !register.isSignOuts() && (this.isMatch() || register.doManagerKestro());
     if (isCheckingIn && !(await this.confirmCheckIns())) return;
 
-    register.markAll(rows, isMarking);
+    register.markAll(rows, { isMarked: isMarking });
     setTimeout(() => this.focusCountIfAllCheckedIn(), FOCUS_DELAY_MS);
   });
 
@@ -530,8 +530,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     }
     if (choice === 'set') {
       // Mark these people as present, even if the register currently shows who has left.
-      const marksSignOuts = false;
-      register.markAll(checkedInRows, true, marksSignOuts);
+      register.markAll(checkedInRows, { isSignOut: false });
     }
   }
 

@@ -65,6 +65,7 @@ import { EventPickersService } from '../data/event-pickers.service';
 import { EventPlacesService } from '../data/event-places.service';
 import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
+import { withTimesOnStartDay } from '../data/event-times';
 import { resultOf } from '../data/match-result';
 import { notesAsMarkup, notesAsText } from '../data/note-text';
 import { countUnreachable } from '../data/unheard';
@@ -73,6 +74,12 @@ const IMAGE_WIDTH = 600;
 const IMAGE_HEIGHT = 300;
 const FOCUS_DELAY_MS = 150;
 const REMINDER_DELAY_MS = 500;
+
+interface NotificationOptions {
+  /** Whether the invited people are notified. */
+  sendPrompts: boolean;
+  onlyNonResponders?: boolean;
+}
 
 /** The form for a new or existing event. While it is open, it takes over what other managers change. */
 @Component({
@@ -225,7 +232,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (otherEvents.length) {
       await this.updateAll(event, otherEvents);
     } else if (needsNoNotification) {
-      await this.doSave(false);
+      await this.doSave({ sendPrompts: false });
     } else {
       this.showNotificationTextHolder.set(true);
     }
@@ -233,7 +240,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   protected readonly saveAndNotify = new Task(async () => {
     if (await this.failsOffline()) return;
-    await this.doSave(this.notify());
+    await this.doSave({ sendPrompts: this.notify() });
   });
   protected readonly changeEventState = new Task((action: 'cancelEvent' | 'unCancelEvent' | 'deleteEvent') =>
     this[action](),
@@ -310,8 +317,7 @@ export class EditEventComponent extends FormScreen<void> {
     if (!event) return;
 
     const time = suggestedTime(event, field, this.dates);
-    const quietly = true;
-    const correctedEvent = this.eventUtils.fixTimes({ ...event, [field]: time }, quietly);
+    const correctedEvent = withTimesOnStartDay({ ...event, [field]: time }, this.dates);
     this.form.changeEvent({ [field]: correctedEvent[field] });
   }
 
@@ -477,8 +483,8 @@ export class EditEventComponent extends FormScreen<void> {
     }
     void this.keyboard.showAccessoryBar(true);
     if (this.sendReminders()) {
-      const onlyNonResponders = true;
-      setTimeout(() => void this.doSave(true, onlyNonResponders), REMINDER_DELAY_MS);
+      const reminders = { sendPrompts: true, onlyNonResponders: true };
+      setTimeout(() => void this.doSave(reminders), REMINDER_DELAY_MS);
     }
   }
 
@@ -542,7 +548,7 @@ export class EditEventComponent extends FormScreen<void> {
     return offline;
   }
 
-  private async doSave(sendPrompts: boolean, onlyNonResponders = false): Promise<void> {
+  private async doSave({ sendPrompts, onlyNonResponders = false }: NotificationOptions): Promise<void> {
     const event = this.form.event();
     if (!event) return;
 

@@ -307,8 +307,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
     const result = await this.menu.openMenu({ ...invoice, contact });
     // If this was the last invoice, the review closes.
     if (result?.action === 'deleted') {
-      const forceReload = true;
-      await this.setUpView(forceReload);
+      await this.setUpView(true);
     }
   }
 

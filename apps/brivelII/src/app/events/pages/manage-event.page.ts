@@ -215,7 +215,7 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       const isAsked = this.isMatch() && this.view.isManager() && this.isKestroLocation();
       return (isAsked && this.view.event()?.eventFixtureId) || undefined;
     }),
-    loader: ({ params }) => this.kestro.getCheckInData('', -1, -1, params),
+    loader: ({ params }) => this.kestro.getCheckInsOfEvent(params),
   });
   protected readonly kestroData = computed(() => {
     const checkIns = this.checkIns.hasValue() && this.checkIns.value();

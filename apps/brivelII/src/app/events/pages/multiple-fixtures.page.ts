@@ -88,8 +88,7 @@ export class MultipleFixturesComponent extends ModalScreen<'one' | 'many'> {
   });
 
   protected async selectDates(): Promise<void> {
-    const canSelectSeveral = true;
-    const chosen = await this.pickers.selectDates(this.dates(), canSelectSeveral);
+    const chosen = await this.pickers.selectSeveralDates(this.dates());
     if (chosen?.dates) {
       this.changeEvent({ dates: chosen.dates });
     }

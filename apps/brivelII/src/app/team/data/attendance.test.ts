@@ -23,7 +23,7 @@ it('counts attendance at past trainings, and at matches if selections are includ
   const report = (incSelection: boolean) =>
     createAttendanceRows(
       [{ userAccountId: 7 } as Contact],
-      findPastEvents(events, incSelection, 50),
+      findPastEvents(events, { includesMatches: incSelection, now: 50 }),
       invited,
     )[0];
   expect(report(false)).toMatchObject({ eventsData: ['attended', undefined], percentage: 50 });

@@ -17,8 +17,7 @@ export interface AttendanceRow {
 /** Past trainings, and also past matches if `includesMatches` is set. */
 export function findPastEvents(
   events: readonly EventFixture[],
-  includesMatches: boolean,
-  now = Date.now(),
+  { includesMatches, now = Date.now() }: { includesMatches: boolean; now?: number },
 ): EventFixture[] {
   const hasTakenPlace = (event: EventFixture) =>
     isExistingEvent(event) && !isCancelled(event) && eventStart(event) < now;

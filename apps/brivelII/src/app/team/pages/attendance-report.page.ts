@@ -116,8 +116,7 @@ export class AttendanceReportComponent {
     const events = await this.events.getClubEvents(start, end, ['Training', 'Fixture'], idsInAllSeasons);
     if (!events) throw new Error('The events are not known');
 
-    const includeMatches = true;
-    const pastEvents = this.eventUtils.eventSort(findPastEvents(events, includeMatches));
+    const pastEvents = this.eventUtils.eventSort(findPastEvents(events, { includesMatches: true }));
     const eventIds = pastEvents.map(({ eventFixtureId }) => eventFixtureId);
     // Without this data, everybody would seem to have been absent. So if loading fails, the page shows an error.
     const invitedByEvent = eventIds.length
@@ -130,7 +129,7 @@ export class AttendanceReportComponent {
   );
   protected readonly clubEvents = computed((): EventFixture[] | undefined => {
     const data = this.attendanceData();
-    return data && findPastEvents(data.pastEvents, this.incSelection());
+    return data && findPastEvents(data.pastEvents, { includesMatches: this.incSelection() });
   });
   protected readonly teamMembers = computed(() => {
     const team = this.teamInSeason() ?? this.team();

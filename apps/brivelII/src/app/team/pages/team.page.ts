@@ -22,6 +22,7 @@ import { ContactsListService } from '@app/contacts/data/contacts-list.service';
 import { GroupMembersService } from '@app/contacts/data/group-members.service';
 import { EventFixtureUtilsService } from '@app/events/data/event-fixture-utils.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { withTimesOnStartDay } from '@app/events/data/event-times';
 import { EventUserMapService } from '@app/events/data/event-user-map.service';
 import { upcomingEvents } from '@app/events/events.screens';
 import { GotoPageService } from '@app/home/data/goto-page.service';
@@ -290,8 +291,7 @@ export class TeamPage extends LinkedModalScreen {
     if (!matches) return undefined;
 
     const currentMatches = matches.map((match) => this.calendarEvents()?.get(match.eventFixtureId) ?? match);
-    const quietly = true;
-    const matchesWithTimes = currentMatches.map((match) => this.eventUtils.fixTimes(match, quietly));
+    const matchesWithTimes = currentMatches.map((match) => withTimesOnStartDay(match, this.dates));
     return this.eventUtils.eventSort(matchesWithTimes);
   });
   protected readonly upcomingEventsInputs = computed(() => {
