@@ -35,7 +35,6 @@ import { filter, switchMap } from 'rxjs';
 import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { ChatAttachmentsService } from '../data/chat-attachments.service';
 import { ChatDraftsService } from '../data/chat-drafts.service';
-import { ChatService } from '../data/chat.service';
 import { toAttachment } from '../data/club-document';
 import { escapeTypedText, splitDraft } from '../data/message-text';
 import { PollsService } from '../data/polls.service';
@@ -62,7 +61,6 @@ import { PreparedTextComponent } from './prepared-text.component';
 })
 export class ChatFooterComponent {
   private readonly attaching = inject(ChatAttachmentsService);
-  private readonly chats = inject(ChatService);
   private readonly typing = inject(TypingStatusService);
   private readonly drafts = inject(ChatDraftsService);
   private readonly modals = inject(ModalService);

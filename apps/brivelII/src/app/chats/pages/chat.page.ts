@@ -1,5 +1,4 @@
 import {
-  afterNextRender,
   Component,
   computed,
   DestroyRef,
@@ -14,11 +13,9 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { ActivatedRoute } from '@angular/router';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import type { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AppStateService } from '@app/platform/data/app-state.service';
-import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
@@ -33,22 +30,11 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { canWriteIn, isInConversation } from '@common/conversations';
 import { Environment } from '@common/environment';
 import {
-  currentManagerLabelIds,
-  guardianIdsOf,
-  isDeletedMember,
-  isLive,
-  labelsById,
-  managesAnyLabel,
-} from '@common/members';
-import { wait } from '@common/wait';
-import {
   ChatType,
   type Conversation,
   type ConversationMessage,
   type ConversationUser,
 } from '@common/wire/chats';
-import type { Contact } from '@common/wire/contacts';
-import type { CurrentUser } from '@common/wire/session';
 import { IonModalToken } from '@ionic/angular/ion-modal-token';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -76,46 +62,25 @@ import { ChatDraftsService } from '../data/chat-drafts.service';
 import { lateJoinTimestamp } from '../data/chat-list';
 import { ChatUtilsService } from '../data/chat-utils.service';
 import { ChatService } from '../data/chat.service';
-import {
-  findChildAndAdult,
-  findOtherPerson,
-  guardiansReadingAlong,
-  isBroadcastOutbox,
-} from '../data/conversation-display';
+import { isBroadcastOutbox } from '../data/conversation-display';
 import { JoinTeamService } from '../data/join-team.service';
 import { MessageBlocks, messageKey, type MessageBlock } from '../data/message-blocks';
 import { isSent } from '../data/message-merge';
 import { MessagePreviewService } from '../data/message-preview.service';
 import { MessageSyncService } from '../data/message-sync.service';
-import { firstUnreadMessageId, marksMessagesByHand } from '../data/message-view';
+import { marksMessagesByHand } from '../data/message-view';
 import { ReadReceiptsService } from '../data/read-receipts.service';
 import { SupportAssistantService } from '../data/support-assistant.service';
+import { ChatScrolling } from './chat-scrolling';
+import { ChatSubtitle } from './chat-subtitle';
 
-/** While the newest message is at most this far below the visible area, the chat scrolls along with new messages. */
-const NEAR_BOTTOM_PX = 120;
-/** Older messages are loaded when less than this height of loaded messages is left above the visible area. */
-const LOAD_OLDER_DISTANCE_PX = 1200;
 const LOADING_TIMEOUT_MS = 1500;
-const LOADING_RETRY_DELAY_MS = 5000;
-/**
- * When a chat opens, it loads at most this many batches of older messages to find the first unread one. If there are
- * more unread messages than that, the chat opens in the middle of them.
- */
-const MAX_OLDER_BATCHES = 6;
-const ACTIVITY_TEXT_MS = 2000;
 /** From this window width on, the list of chats, the chat and the other person's profile fit side by side. */
 const MIN_WIDTH_FOR_PROFILE_PX = 1440;
 
 /** In a wider window, the event opens beside the list of events, which has another path. */
 const MAX_PHONE_WIDTH_PX = 568;
 const CLUB_TIMEOUT_MS = 10_000;
-const POSITION_CHECK_MS = 150;
-/** A message has its final place when this many checks in a row find it in the same position. */
-const MIN_UNCHANGED_CHECKS = 20;
-const MAX_POSITION_CHECKS = 100;
-
-/** In place of the id of the last read message, this means that there is no unread message. */
-const ALL_MESSAGES_READ = Infinity;
 
 /** Whether the person has closed the profile beside a chat. It then stays closed in all chats until the app is reloaded. */
 const isProfileClosed = signal(false);
@@ -140,7 +105,6 @@ const isProfileClosed = signal(false);
 })
 export class ChatPage extends NoAlertBannerPage {
   private readonly account = inject(UserAccountService);
-  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
   private readonly previews = inject(MessagePreviewService);
   private readonly display = inject(ChatDisplayService);
@@ -149,7 +113,6 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly messageSync = inject(MessageSyncService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
-  private readonly dates = inject(DateTimeService);
   private readonly injector = inject(Injector);
   private readonly joining = inject(JoinTeamService);
   private readonly language = inject(LanguageService);
@@ -193,9 +156,20 @@ export class ChatPage extends NoAlertBannerPage {
   private readonly messageBlocks = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
   protected readonly blocks = computed(() => this.messageBlocks.divide(this.viewMessages()));
+  protected readonly subtitle = new ChatSubtitle({
+    conversation: this.conversation,
+    currentUser: this.currentUser,
+    userMap: this.userMap,
+  });
+  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
+  protected readonly scrolling = new ChatScrolling({
+    list: this.scroller,
+    chatId: this.chatId,
+    conversation: this.conversation,
+    messages: this.viewMessages,
+    conversationMessageId: this.conversationMessageId,
+  });
   private readonly dayHeaders = computed(() => this.utils.dayHeaders(this.viewMessages()));
-  /** True once the messages are loaded from the device. Before that, only the latest message of the chat is known. */
-  protected readonly messagesReady = signal(false);
 
   protected readonly isSupport = computed(() => !!this.currentUser().isSupportUser);
   /** A placeholder for the answer, shown while the support's assistant is thinking. */
@@ -252,56 +226,6 @@ export class ChatPage extends NoAlertBannerPage {
     const ownId = this.currentUser().userAccountId;
     const isAlone = members.length === 1 && members[0]?.userAccountId === ownId;
     return isAlone && !this.conversation()?.broadcast;
-  });
-  /**
-   * The first name of the other person if they have left the club. The page then warns that they may not read new
-   * messages.
-   */
-  protected readonly departedPartnerName = computed(() => {
-    const chat = this.conversation();
-    if (chat?.conversationType !== 'Standard') return '';
-
-    const partner = findOtherPerson(chat, this.currentUser());
-    const contact = partner && this.userMap().get(partner.userAccountId);
-    return contact && isDeletedMember(contact) ? contact.firstName : '';
-  });
-  /** Tells people who write to a child which guardians can read the messages, too. */
-  protected readonly guardiansNotice = computed(() => {
-    const chat = this.conversation();
-    const guardians = chat ? guardiansReadingAlong(chat, this.currentUser()) : [];
-    const names = this.listFirstNames(guardians);
-    if (!names) return '';
-    return this.language.text('chatView.readsAlong', { names, count: guardians.length });
-  });
-  /**
-   * Tells a child and its guardians whether the adult in the chat is one of the child's coaches. Anybody can take the name
-   * of a coach.
-   */
-  protected readonly coachNotice = computed(() => {
-    const chat = this.conversation();
-    const people = chat && findChildAndAdult(chat);
-    const members: ReadonlyMap<number, Contact | CurrentUser> = this.userMap();
-    const child = people && members.get(people.child.userAccountId);
-    const adult = people && members.get(people.adult.userAccountId);
-    const labels = this.labels();
-    if (!child || !adult || !labels) return '';
-
-    const ownId = this.currentUser().userAccountId;
-    const isGuardian = guardianIdsOf(child, chat.addressBookId).includes(adult.userAccountId);
-    if (isGuardian || adult.userAccountId === ownId) return '';
-
-    const officersTitle = adult.address?.clubAccesses?.title;
-    if (officersTitle) return officersTitle;
-    if ('voucherAdministrator' in adult && adult.voucherAdministrator) {
-      return this.language.text('chatView.administrator');
-    }
-
-    const teams = labelsById(labels);
-    const childsTeamIds = (child.addressLabels ?? []).filter(isLive).map((place) => place.contactLabelId);
-    const managedIds = currentManagerLabelIds(adult.addressLabels ?? [], teams);
-    const key = managesAnyLabel(managedIds, childsTeamIds, teams) ? 'coach' : 'noCoach';
-    const isOwnChat = child.userAccountId === ownId;
-    return this.language.text(`chatView.${key}.${isOwnChat ? 'yours' : 'childs'}`, { name: child.firstName });
   });
   /** The event of a match's chat, loaded in case that the conversation doesn't contain it yet. */
   private readonly loadedEvent = toSignal(
@@ -360,25 +284,8 @@ export class ChatPage extends NoAlertBannerPage {
     const teams = this.labels()?.filter(({ contactLabelId }) => ids.includes(contactLabelId)) ?? [];
     return teams.map(({ name }) => name).join(', ');
   });
-
-  protected readonly activityText = signal('');
-  protected readonly statusText = computed(() => {
-    const { info } = this.conversation() ?? {};
-    return info?.style ? info.message : this.activityText();
-  });
-
-  /**
-   * The id of the message that was the first unread one when the chat was opened. The heading "unread" is shown above
-   * it.
-   */
-  protected readonly firstUnreadId = signal<number | undefined>(undefined);
-  /** The id of the message to which the chat is scrolling at the moment. */
-  protected readonly scrollTargetId = signal<number | undefined>(undefined);
-  protected readonly isNearToBottom = signal(true);
   /** True once the new messages are loaded, or if loading them takes too long. */
   private readonly areNewMessagesLoaded = signal(false);
-  /** True once the chat has scrolled to its first unread message. Before that, no message is marked as read. */
-  private readonly isInitialScrollDone = signal(false);
   private readonly openChatId = toSignal(this.chats.openChatIdSubject);
   /** False while another page covers this chat. */
   private readonly isCurrentChat = computed(() => this.openChatId() === this.chatId());
@@ -386,19 +293,10 @@ export class ChatPage extends NoAlertBannerPage {
     () =>
       this.isCurrentChat() &&
       this.areNewMessagesLoaded() &&
-      this.isInitialScrollDone() &&
-      this.isNearToBottom(),
+      this.scrolling.isInitialScrollDone() &&
+      this.scrolling.isNearToBottom(),
   );
-  protected readonly hasOlderMessages = signal(true);
-  private isLoadingOlderMessages = false;
-  /** True while the chat is opening. It ends early if the person scrolls, taps or types. */
-  private readonly isOpening = signal(true);
-  /** True once the person has scrolled, tapped or typed in the chat. From then on, it no longer scrolls by itself. */
-  private hasUserInteracted = false;
-  /** The id of the last message that the person had read when they opened the chat. */
-  private lastReadIdOnOpening?: number;
 
-  private readonly scroller = viewChild<ElementRef<HTMLElement>>('scroller');
   private readonly destroyRef = inject(DestroyRef);
 
   constructor() {
@@ -407,9 +305,9 @@ export class ChatPage extends NoAlertBannerPage {
     this.watchForEasterEggs();
     this.loadOpenedChat();
     this.closeWhenChatIsRemoved();
-    this.keepVisibleMessagesInPlace();
+    this.scrolling.keepVisibleMessagesInPlace();
     this.fillGapsBetweenMessages();
-    this.showMessagesWhileOpening();
+    this.scrolling.showMessagesWhileOpening();
     // This must stay the last effect. An earlier one may scroll up to an unread message, and then the newest message
     // isn't visible and doesn't count as read.
     this.markMessagesAsReadWhenVisible();
@@ -434,7 +332,7 @@ export class ChatPage extends NoAlertBannerPage {
   private watchForEasterEggs(): void {
     effect(() => {
       const newestMessage = this.viewMessages().at(-1);
-      if (newestMessage && this.messagesReady()) {
+      if (newestMessage && this.scrolling.messagesReady()) {
         untracked(() => this.checkForEasterEgg(newestMessage));
       }
     });
@@ -465,22 +363,22 @@ export class ChatPage extends NoAlertBannerPage {
 
     // If only the latest message is stored on the device, the page shows placeholders until more messages are loaded.
     if (storedChat.messages.length > 1) {
-      this.showMessages(storedChat);
+      this.scrolling.showMessages(storedChat);
     }
     await this.loadNewMessages(storedChat);
     // If the page was closed in the meantime, the messages don't count as read.
     if (this.destroyRef.destroyed) return;
 
     const { chat: updatedChat = storedChat } = await this.chats.getConversation(chatId);
-    this.showMessages(updatedChat);
+    this.scrolling.showMessages(updatedChat);
     this.areNewMessagesLoaded.set(true);
     // Messages that were just loaded may appear in the list a moment later. Until then, the chat may still scroll to
     // the first unread one.
-    setTimeout(() => this.isOpening.set(false), LOADING_TIMEOUT_MS);
+    setTimeout(() => this.scrolling.isOpening.set(false), LOADING_TIMEOUT_MS);
     await this.switchToClubOfChat(updatedChat);
     void this.chats.wsSyncConversations();
     await this.readReceipts.openedConversation(updatedChat);
-    void this.doActivityCheck(updatedChat);
+    void this.subtitle.doActivityCheck(updatedChat);
     if (this.isSupport()) {
       void this.assistant.doSupportLoad();
     }
@@ -492,13 +390,13 @@ export class ChatPage extends NoAlertBannerPage {
   /** Loads new messages. If this takes long or fails, the page shows the messages that are stored on the device. */
   private async loadNewMessages(storedChat: Conversation): Promise<void> {
     const showStoredMessages = () => {
-      this.showMessages(storedChat);
+      this.scrolling.showMessages(storedChat);
       this.areNewMessagesLoaded.set(true);
     };
     const timeout = setTimeout(showStoredMessages, LOADING_TIMEOUT_MS);
     try {
       await this.messageSync.loadMissedMessages(storedChat.conversationId);
-      await this.loadMessagesUntilUnread(storedChat.conversationId);
+      await this.scrolling.loadMessagesUntilUnread(storedChat.conversationId);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
     }
@@ -519,66 +417,6 @@ export class ChatPage extends NoAlertBannerPage {
     this.clubs.changeClub(addressBookId);
   }
 
-  /** Shows for a moment below the title when the other person was last active, or who the members of the group are. */
-  private async doActivityCheck(chat: Conversation): Promise<void> {
-    const ownId = this.currentUser().userAccountId;
-    const otherMembers = chat.conversationUsers.filter(
-      (user) => isInConversation(user) && user.userAccountId !== ownId,
-    );
-    const [firstMember] = otherMembers;
-    if (!firstMember) return;
-
-    if (chat.conversationType === 'Standard') {
-      const lastActivity = await this.describeLastActivity(firstMember, chat);
-      await this.showActivityTexts(lastActivity ? [lastActivity] : []);
-      return;
-    }
-
-    const memberNames = this.listFirstNames(otherMembers);
-    // This text invites people to tap the title for the group's details. In a match's chat, the title opens the event.
-    const detailsHint = `>>> ${this.language.text('chatView.groupDetails')}`;
-    const isMatchChat = (chat.eventFixtureId ?? 0) > 0;
-    await this.showActivityTexts(isMatchChat ? [memberNames] : [detailsHint, memberNames]);
-  }
-
-  private async describeLastActivity(member: ConversationUser, chat: Conversation): Promise<string> {
-    const [contact] = await this.addressBook.updateUserActivity([member.userAccountId]);
-    const lastActiveAt = contact?.lastActive ?? 0;
-    if (lastActiveAt > 0) {
-      return this.language.text('chatView.lastActive', { time: this.dates.toRelative(lastActiveAt) });
-    }
-    // The support's assistant always answers, so the page never says that the support isn't active.
-    const isWithSupport = chat.addressBookId === this.clubs.SUPPORT_USER.addressBookId && !this.isSupport();
-    return isWithSupport ? '' : this.language.text('chatView.notActive');
-  }
-
-  /** Shows each text for a moment below the title. */
-  private async showActivityTexts(texts: readonly string[]): Promise<void> {
-    for (const text of texts) {
-      this.activityText.set(text);
-      await wait(ACTIVITY_TEXT_MS);
-    }
-    this.activityText.set('');
-  }
-
-  /**
-   * Loads older messages until the first unread one is among them, because the server doesn't send all unread messages
-   * at once.
-   */
-  private async loadMessagesUntilUnread(chatId: number): Promise<void> {
-    for (let batch = 0; batch < MAX_OLDER_BATCHES && !this.destroyRef.destroyed; batch++) {
-      const { chat } = await this.chats.getConversation(chatId);
-      const lastReadId = this.lastReadIdOnOpening ?? chat?.userConversationData?.viewedId ?? 0;
-      const oldestLoadedMessage = chat?.messages.find(isSent);
-      const nextOlderId = oldestLoadedMessage?.previousMessageId ?? 0;
-      const isNextOlderRead = nextOlderId <= lastReadId;
-      if (isNextOlderRead) return;
-
-      const hasLoadedMessages = await this.chats.wsPreviousMessages(chatId);
-      if (!hasLoadedMessages) return;
-    }
-  }
-
   private closeWhenChatIsRemoved(): void {
     const areChatsReady = toSignal(this.chats.chatsReady);
     let hadConversation = false;
@@ -590,33 +428,6 @@ export class ChatPage extends NoAlertBannerPage {
       hadConversation = hasConversation;
       if (isRemoved && untracked(this.isCurrentChat)) {
         untracked(() => void this.closeRemovedChat());
-      }
-    });
-  }
-
-  /** Keeps the visible messages in their place when messages are added above them. */
-  private keepVisibleMessagesInPlace(): void {
-    effect(() => {
-      this.blocks();
-      untracked(() => this.maintainScrollPosition());
-    });
-  }
-
-  private maintainScrollPosition(): void {
-    const list = this.scroller()?.nativeElement;
-    if (!list || this.isNearToBottom()) return;
-
-    const listTop = list.getBoundingClientRect().top;
-    const messageElements = [...list.querySelectorAll('[data-message]')];
-    const firstVisible = messageElements.find((element) => element.getBoundingClientRect().bottom > listTop);
-    if (!firstVisible) return;
-
-    const topBefore = firstVisible.getBoundingClientRect().top;
-    this.runAfterRender(() => {
-      if (!firstVisible.isConnected) return;
-      const movedBy = firstVisible.getBoundingClientRect().top - topBefore;
-      if (Math.abs(movedBy) > 1) {
-        list.scrollTop += movedBy;
       }
     });
   }
@@ -640,16 +451,6 @@ export class ChatPage extends NoAlertBannerPage {
     if (!this.destroyRef.destroyed) {
       await this.markNewestMessageAsRead();
     }
-  }
-
-  private showMessagesWhileOpening(): void {
-    effect(() => {
-      const isOpening = this.isOpening() && this.messagesReady();
-      const chat = isOpening ? this.conversation() : undefined;
-      if (chat) {
-        untracked(() => this.showMessages(chat));
-      }
-    });
   }
 
   /** Marks the visible messages as read, also when the person returns to the app. */
@@ -681,42 +482,11 @@ export class ChatPage extends NoAlertBannerPage {
     return this.viewMessages()[messageIndex + offset];
   }
 
-  protected handleScroll(): void {
-    const element = this.scroller()?.nativeElement;
-    if (!element) return;
-
-    // In this list, `scrollTop` is 0 at the newest message and negative above it.
-    const distanceToNewest = -element.scrollTop;
-    const distanceToOldest = element.scrollHeight - element.clientHeight - distanceToNewest;
-    this.isNearToBottom.set(distanceToNewest <= NEAR_BOTTOM_PX);
-    if (distanceToOldest < LOAD_OLDER_DISTANCE_PX) {
-      void this.loadDataStart();
-    }
-  }
-
-  protected stopAutomaticScrolling(): void {
-    this.hasUserInteracted = true;
-    this.scrollTargetId.set(undefined);
-    this.isOpening.set(false);
-  }
-
-  protected scrollToBottom(): void {
-    this.stopAutomaticScrolling();
-    this.scroller()?.nativeElement.scrollTo({ top: 0, behavior: 'smooth' });
-  }
-
   protected handleSentMessage(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) {
       this.assistant.handleSentMessage();
     }
-    this.showSentMessage();
-  }
-
-  protected showSentMessage(): void {
-    this.stopAutomaticScrolling();
-    // After writing a message, the person has seen all earlier ones. So no message gets the heading "unread" any more.
-    this.lastReadIdOnOpening = ALL_MESSAGES_READ;
-    this.scroller()?.nativeElement.scrollTo({ top: 0 });
+    this.scrolling.showSentMessage();
   }
 
   protected async quoteMessage(message: ConversationMessage): Promise<void> {
@@ -824,28 +594,6 @@ export class ChatPage extends NoAlertBannerPage {
     await this.navigation.navigateBack(this.hasChangedClub ? '/app/chats' : previousPage);
   }
 
-  protected loadDataStart(): Promise<void> {
-    return this.loadOlderMessages();
-  }
-
-  /** Loads older messages. This happens before the person reaches the first loaded message. */
-  private async loadOlderMessages(): Promise<void> {
-    const canLoadMore = this.messagesReady() && this.hasOlderMessages();
-    if (!canLoadMore || this.isLoadingOlderMessages) return;
-
-    this.isLoadingOlderMessages = true;
-    try {
-      const hasOlderMessages = await this.chats.wsPreviousMessages(this.chatId());
-      this.hasOlderMessages.set(hasOlderMessages);
-    } catch {
-      // Waits before the page tries to load the messages again, to spare a server that has problems.
-      await wait(LOADING_RETRY_DELAY_MS);
-    } finally {
-      this.isLoadingOlderMessages = false;
-    }
-    this.runAfterRender(() => this.handleScroll());
-  }
-
   private async findEvent(eventFixtureId: number) {
     if (!(eventFixtureId > 0)) return undefined;
     // If the event service can't be loaded, for example without a connection, the chat doesn't show the event.
@@ -862,107 +610,6 @@ export class ChatPage extends NoAlertBannerPage {
   /** True if the app has changed to another club to show this chat. */
   private hasChangedClub = false;
   private checkedMessageKey = '';
-
-  private runAfterRender(callback: () => void): void {
-    if (!this.destroyRef.destroyed) {
-      afterNextRender(callback, { injector: this.injector });
-    }
-  }
-
-  private showMessages(conversation: Conversation): void {
-    this.lastReadIdOnOpening ??= conversation.userConversationData?.viewedId;
-    const firstUnreadId = firstUnreadMessageId(conversation, this.lastReadIdOnOpening);
-    if (this.messagesReady() && !this.shouldScrollTo(firstUnreadId)) return;
-
-    this.firstUnreadId.set(firstUnreadId);
-    this.messagesReady.set(true);
-    this.isInitialScrollDone.set(false);
-    this.runAfterRender(() => void this.scrollToInitialMessage());
-  }
-
-  /**
-   * Whether to scroll to the first unread message. While messages are loaded, another message may become the first
-   * unread one. Then the chat scrolls again, unless the person is already reading elsewhere.
-   */
-  private shouldScrollTo(firstUnreadId: number | undefined): boolean {
-    if (!firstUnreadId || this.hasUserInteracted) return false;
-    if (this.isNearToBottom()) return true;
-
-    const isOtherMessage = firstUnreadId !== this.firstUnreadId();
-    return this.isOpening() && isOtherMessage;
-  }
-
-  /**
-   * Scrolls to the requested message, or else to the first unread one. If there is neither, the newest message stays
-   * visible.
-   */
-  private async scrollToInitialMessage(): Promise<void> {
-    const requestedMessageId = Number(this.conversationMessageId() ?? 0);
-    const targetId = requestedMessageId || this.firstUnreadId();
-    if (!targetId) {
-      this.finishInitialScroll();
-      return;
-    }
-    const isAlreadyScrollingThere = this.scrollTargetId() === targetId;
-    if (isAlreadyScrollingThere) return;
-
-    // Loads older messages until they include the message to which the chat should scroll. Stops if the person begins
-    // to scroll.
-    while (this.isOlderThanLoaded(targetId) && !this.hasUserInteracted && !this.destroyRef.destroyed) {
-      const hasLoadedMessages = await this.chats.wsPreviousMessages(this.chatId());
-      if (!hasLoadedMessages) break;
-    }
-    if (!this.hasUserInteracted) {
-      const scrollsAlways = !!requestedMessageId;
-      await this.scrollToLoadedMessage(targetId, scrollsAlways);
-    }
-    this.finishInitialScroll();
-  }
-
-  private isOlderThanLoaded(messageId: number): boolean {
-    const oldestLoadedMessage = this.viewMessages().find(isSent);
-    return (oldestLoadedMessage?.conversationMessageId ?? 0) > messageId;
-  }
-
-  /** Scrolls to a message once it is rendered. A message that is already visible stays in its place by default. */
-  private async scrollToLoadedMessage(messageId: number, scrollsAlways: boolean): Promise<void> {
-    this.scrollTargetId.set(messageId);
-    await new Promise<void>((rendered) => this.runAfterRender(rendered));
-    const list = this.scroller()?.nativeElement;
-    const messageElement = this.findMessageElement(messageId);
-    if (list && messageElement) {
-      const isVisible = messageElement.getBoundingClientRect().top >= list.getBoundingClientRect().top;
-      if (scrollsAlways || !isVisible) {
-        await this.scrollToMessage(messageId);
-      }
-    }
-    if (this.scrollTargetId() === messageId) {
-      this.scrollTargetId.set(undefined);
-    }
-  }
-
-  private finishInitialScroll(): void {
-    this.handleScroll();
-    this.isInitialScrollDone.set(true);
-  }
-
-  /**
-   * Scrolls to a message, and repeats this until the message stays in place. The messages that are rendered on the way
-   * change the height of the list.
-   */
-  private async scrollToMessage(messageId: number): Promise<void> {
-    let unchangedChecks = 0;
-    for (let checks = 0; checks < MAX_POSITION_CHECKS && unchangedChecks < MIN_UNCHANGED_CHECKS; checks++) {
-      const hasPersonScrolled = this.scrollTargetId() !== messageId;
-      if (hasPersonScrolled) return;
-
-      this.findMessageElement(messageId)?.scrollIntoView({ block: 'start' });
-      const topBefore = this.findMessageElement(messageId)?.getBoundingClientRect().top;
-      await wait(POSITION_CHECK_MS);
-      const topAfter = this.findMessageElement(messageId)?.getBoundingClientRect().top;
-      unchangedChecks = topBefore === topAfter ? unchangedChecks + 1 : 0;
-    }
-  }
 
   protected blockContainsMessage(block: MessageBlock, messageId: number | undefined): boolean {
     if (!messageId) return false;
@@ -981,11 +628,6 @@ export class ChatPage extends NoAlertBannerPage {
         return message;
     }
     return undefined;
-  }
-
-  private findMessageElement(conversationMessageId: number): Element | null {
-    const list = this.scroller()?.nativeElement;
-    return list?.querySelector(`[data-message="${conversationMessageId}"]`) ?? null;
   }
 
   private async markNewestMessageAsRead(): Promise<void> {
@@ -1013,11 +655,6 @@ export class ChatPage extends NoAlertBannerPage {
     const messageAfterGap = this.findMessageAfterGap(messages);
     const lastMissingId = messageAfterGap?.previousMessageId ?? 0;
     return lastMissingId > lastReadId;
-  }
-
-  private listFirstNames(people: readonly { firstName: string }[]): string {
-    const firstNames = people.map(({ firstName }) => firstName);
-    return new Intl.ListFormat(this.language.locale()).format(firstNames);
   }
 }
 
