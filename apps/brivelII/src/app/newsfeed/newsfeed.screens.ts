@@ -2,7 +2,7 @@ import type { ModalLoader } from '@app/shared/modal.service';
 import type { ContactLabel, RestartWarning } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
-import type { Author } from './data/newsfeed.service';
+import type { Author } from './data/post-authors.service';
 
 /** The initial content of a new post. */
 export interface NewPost {

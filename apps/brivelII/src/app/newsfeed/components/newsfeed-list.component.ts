@@ -33,6 +33,7 @@ import { newsfeedSponsors } from '@app/website/website.screens';
 import { liveAdvert } from '@common/adverts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
+import { FeedPostsService } from '../data/feed-posts.service';
 import { isMembersPost, wideScreenModalOptions } from '../data/newsfeed-posts';
 import { NewsfeedUtilsService } from '../data/newsfeed-utils.service';
 import { NewsfeedService } from '../data/newsfeed.service';
@@ -71,6 +72,7 @@ export class NewsfeedListComponent {
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly modals = inject(ModalService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly feedPosts = inject(FeedPostsService);
   private readonly newsfeedUtils = inject(NewsfeedUtilsService);
   private readonly feedSlots = inject(AREA_SLOTS).flatMap(({ feed }) => feed ?? []);
   protected readonly injector = inject(Injector);
@@ -257,7 +259,7 @@ export class NewsfeedListComponent {
     const nextCount = shownCount + POSTS_PER_SCROLL;
     if (shownCount < loadedCount) {
       this.postWindow.set({ club, size: Math.min(nextCount, loadedCount) });
-    } else if (this.newsfeed.posts.length) {
+    } else if (this.feedPosts.posts.length) {
       this.postWindow.set({ club, size: nextCount });
       await ignoreRequestError(this.newsfeed.getOlder());
     }
@@ -309,7 +311,9 @@ export class NewsfeedListComponent {
 }
 
 type Block = 'advert' | 'sponsors' | 'leaderboard';
+
 type BlockPositions = Record<Block, number>;
+
 type PostIdsBelowBlocks = Record<Block, number | undefined>;
 
 interface PostRange {

@@ -7,7 +7,7 @@ import { ionic } from '@app/shared/ionic';
 import { fullName } from '@common/members';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
-import type { Author } from '../data/newsfeed.service';
+import type { Author } from '../data/post-authors.service';
 
 /** Shows who posted something, and when. The post's menu goes inside this element. */
 @Component({

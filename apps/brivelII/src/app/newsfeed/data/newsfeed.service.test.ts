@@ -7,7 +7,9 @@ import { MINUTE_MS } from '@common/time';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { feedOf } from '../../../../../server/src/newsfeed/feed';
 import { signIn } from '../../../../../server/src/testing/device';
-import { type FeedView, NewsfeedService } from './newsfeed.service';
+import { FeedPostsService, type FeedView } from './feed-posts.service';
+import { NewsfeedService } from './newsfeed.service';
+import { PostDraftsService } from './post-drafts.service';
 
 beforeEach(() => vi.useFakeTimers());
 
@@ -163,7 +165,7 @@ it('leaves no gap after a comment on a very old post, and can still open that po
   feed.get(1000)!.edited = Date.now();
   await service.refreshNewsFeed();
   expect(ids()).not.toContain(1000);
-  expect(service.posts.map(({ newsfeedPostId }) => newsfeedPostId)).toContain(1000);
+  expect(TestBed.inject(FeedPostsService).posts.map(({ newsfeedPostId }) => newsfeedPostId)).toContain(1000);
   while (await service.getOlder()) {}
   expect(ids().filter((id) => id >= 1000 && id < 1050)).toHaveLength(50);
 });
@@ -196,7 +198,7 @@ it('publishes a post in the club it was written for, even if the person has swit
   const device = await signIn('Noor Haddad');
   const { service, shown } = await open(device);
   const has = () => shown().some(({ postItems }) => postItems[0]?.caption === 'Bring a mug');
-  const post = service.emptyPost(device.userAccountId);
+  const post = TestBed.inject(PostDraftsService).emptyPost(device.userAccountId);
   post.postItems[0]!.caption = 'Bring a mug';
   device.trouble('createNewsfeedPost', { delay: 3000 });
   const posted = service.doPost(TestBed.inject(ClubService).getCurrentClub(), post, () => undefined);
@@ -216,9 +218,9 @@ it('keeps the draft of a post after a reload, until its author signs out', async
   const { service } = await open(device);
   const draft = () => service.getSavedPost(1).postItems[0]?.caption;
   const write = (caption: string) => {
-    const post = service.emptyPost(1);
+    const post = TestBed.inject(PostDraftsService).emptyPost(1);
     service.setSavedPost({ ...post, postItems: [{ ...post.postItems[0]!, caption }] });
-    service.saveDraftText('event 7', 1, `${caption}!`);
+    TestBed.inject(PostDraftsService).saveDraftText('event 7', 1, `${caption}!`);
     // Switching clubs clears the memory, so only the tab's session storage remains.
     device.enter('tern');
     device.enter('saltmarsh');
@@ -226,14 +228,19 @@ it('keeps the draft of a post after a reload, until its author signs out', async
   write('Bring a mug');
   expect(draft()).toBe('Bring a mug');
   const others = [
-    service.draftText('event 8', 1),
-    service.draftText('comment 7', 1),
-    service.draftText('event 7', 2),
+    TestBed.inject(PostDraftsService).draftText('event 8', 1),
+    TestBed.inject(PostDraftsService).draftText('comment 7', 1),
+    TestBed.inject(PostDraftsService).draftText('event 7', 2),
   ];
-  expect([service.draftText('event 7', 1), ...others]).toEqual(['Bring a mug!', '', '', '']);
+  expect([TestBed.inject(PostDraftsService).draftText('event 7', 1), ...others]).toEqual([
+    'Bring a mug!',
+    '',
+    '',
+    '',
+  ]);
   write('Bring a mug');
   await TestBed.inject(StoredLoginService).deleteLoginAndDrafts();
-  expect([draft(), service.draftText('event 7', 1)]).toEqual(['', '']);
+  expect([draft(), TestBed.inject(PostDraftsService).draftText('event 7', 1)]).toEqual(['', '']);
 });
 
 it('shows no introduction before the posts are loaded, and reports if loading fails', async () => {

@@ -9,6 +9,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { SharedItem } from '@app/shared/data/share-to.service';
 import { MINUTE_MS } from '@common/time';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
+import { LinkDataService } from './link-data.service';
 import { createEmptyPost } from './newsfeed-posts';
 import { NewsfeedService } from './newsfeed.service';
 
@@ -20,6 +21,7 @@ const POSTING_TIMEOUT_MS = MINUTE_MS;
 export class ShareToNewsfeedService {
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly linkData = inject(LinkDataService);
   private readonly loader = inject(LoaderService);
   private readonly clubMedia = inject(ClubMediaService);
   private readonly toasts = inject(ToastService);
@@ -75,7 +77,7 @@ export class ShareToNewsfeedService {
       userAccountId,
       addressBookId: this.account.clubService.getCurrentClub().addressBookId,
     };
-    const linkData = await this.newsfeed.fetchLinkData(caption);
+    const linkData = await this.linkData.fetchLinkData(caption);
     const { newsfeedPost } = await this.socket.request('createNewsfeedPost', { ...post, linkData });
     return newsfeedPost;
   }

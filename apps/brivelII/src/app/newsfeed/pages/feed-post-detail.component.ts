@@ -53,9 +53,13 @@ import { ReactionDirective } from '../components/reaction.directive';
 import { TaggedUserComponent } from '../components/tagged-user.component';
 import { type TaggedMembers, UserListModalComponent } from '../components/user-list-modal.component';
 import { addSentComment, countComments, visibleComments } from '../data/comments';
+import { FeedPostsService } from '../data/feed-posts.service';
+import { FeedSyncService } from '../data/feed-sync.service';
 import { isMembersPost, isValidId, postText } from '../data/newsfeed-posts';
-import { type Author, NewsfeedService } from '../data/newsfeed.service';
+import { NewsfeedService } from '../data/newsfeed.service';
 import { NotificationService } from '../data/notification.service';
+import type { Author } from '../data/post-authors.service';
+import { PostDraftsService } from '../data/post-drafts.service';
 import { countReactions, findReactionType, type ReactionType } from '../data/reactions';
 import { startsWithTag } from '../data/tagging';
 
@@ -107,6 +111,9 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   private readonly addressBook = inject(AddressBookService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly feedPosts = inject(FeedPostsService);
+  private readonly feedSync = inject(FeedSyncService);
+  private readonly drafts = inject(PostDraftsService);
   private readonly notifications = inject(NotificationService);
   private readonly notificationList = toSignal(this.notifications.viewNotifications);
   private readonly toasts = inject(ToastService);
@@ -141,7 +148,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const { newsfeedPostId } = this.cardData();
     // Reading the feed makes this run again when a post has changed.
     this.feed();
-    const postInFeed = this.newsfeed.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
+    const postInFeed = this.feedPosts.posts.find((post) => post.newsfeedPostId === newsfeedPostId);
     return postInFeed ?? this.postWithOwnComments() ?? this.cardData();
   });
 
@@ -260,7 +267,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
       .pipe(takeUntilDestroyed())
       .subscribe(() => {
         if (!document.hidden) {
-          this.newsfeed.fetchNewComments();
+          this.feedSync.fetchNewComments();
         }
       });
     effect(() => {
@@ -291,7 +298,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   }
 
   ngOnDestroy(): void {
-    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId);
+    this.drafts.saveDraftText(this.draftKey(), this.currentUser().userAccountId);
   }
 
   // Writing comments
@@ -301,7 +308,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
   }
 
   private restoreCommentDraft(): void {
-    const draftText = this.newsfeed.draftText(this.draftKey(), this.currentUser().userAccountId);
+    const draftText = this.drafts.draftText(this.draftKey(), this.currentUser().userAccountId);
     if (draftText) {
       this.commentBox()?.commentText.set(draftText);
     }
@@ -326,7 +333,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
     const isPrivate = !!this.target()?.discussion || this.taggedUserList().length > 0;
     const isPublic = !isPrivate && !this.mayBeMeantAsPrivate();
     const text = isPublic && !mustDiscardDrafts() ? this.commentBox()?.commentText() : '';
-    this.newsfeed.saveDraftText(this.draftKey(), this.currentUser().userAccountId, text);
+    this.drafts.saveDraftText(this.draftKey(), this.currentUser().userAccountId, text);
   }
 
   private draftKey(): `comment ${number}` {
@@ -572,6 +579,7 @@ export class FeedPostDetailComponent extends FormScreen<void> implements OnDestr
 }
 
 type CommentReply = NewsfeedMethods['postComment']['reply'];
+
 type CommentRequest = Omit<NewsfeedMethods['postComment']['request'], 'newsfeedPostId'>;
 
 /** What the person has entered for a comment. It can be restored if the server refuses the comment. */

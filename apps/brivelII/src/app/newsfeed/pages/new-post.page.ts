@@ -21,6 +21,7 @@ import { PostCaptionComponent } from '../components/post-caption.component';
 import { PostEventFixtureComponent } from '../components/post-event-fixture.component';
 import { isValidId } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
+import { PostDraftsService } from '../data/post-drafts.service';
 
 @Component({
   selector: 'app-new-post',
@@ -162,6 +163,7 @@ import { NewsfeedService } from '../data/newsfeed.service';
 export class NewPostComponent extends FormScreen<void> implements OnInit, OnDestroy {
   private readonly account = inject(UserAccountService);
   private readonly newsfeed = inject(NewsfeedService);
+  private readonly drafts = inject(PostDraftsService);
   private readonly picker = inject(AttachmentPickerService);
   private readonly connectionState = toSignal(inject(WebsocketService).socketConnected);
   private readonly sheet = inject(AttachmentSheetService);
@@ -222,7 +224,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     this.isSpecificPost = !!(eventFixtureId || team || this.prefilledText() || this.dataUrl());
     const { userAccountId } = this.currentUser();
     const initialPost = this.isSpecificPost
-      ? this.newsfeed.emptyPost(userAccountId)
+      ? this.drafts.emptyPost(userAccountId)
       : this.newsfeed.getSavedPost(userAccountId);
     this.caption.set(this.prefilledText() ?? this.draftText(initialPost));
     this.post.set({
@@ -253,7 +255,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private draftText(initialPost: NewsfeedPost): string {
     const eventDraftKey = this.eventDraftKey();
     const eventDraft = eventDraftKey
-      ? this.newsfeed.draftText(eventDraftKey, this.currentUser().userAccountId)
+      ? this.drafts.draftText(eventDraftKey, this.currentUser().userAccountId)
       : '';
     return eventDraft || initialPost.postItems[0]?.caption || '';
   }
@@ -268,7 +270,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   /** The photos of a draft are only in the page's memory. If the page was reloaded, they have to be added again. */
   private async countLostPhotos(): Promise<void> {
     const { userAccountId } = this.currentUser();
-    const draftPhotoCount = this.newsfeed.draftPhotoCount(this.eventDraftKey(), userAccountId);
+    const draftPhotoCount = this.drafts.draftPhotoCount(this.eventDraftKey(), userAccountId);
     const { currentClubName: filesKey } = this.attachmentIds();
     const selectedFiles = await firstValueFrom(this.picker.getPostFiles(filesKey));
     const hasPhotos = selectedFiles.length > 0 || this.uploadedFileCount() > 0;
@@ -337,7 +339,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
     const key = this.eventDraftKey();
     if (key) {
       const text = this.caption().trim();
-      this.newsfeed.saveDraftText(key, this.currentUser().userAccountId, text, this.photoCount());
+      this.drafts.saveDraftText(key, this.currentUser().userAccountId, text, this.photoCount());
     }
   }
 
@@ -345,7 +347,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
   private deleteDraft(): void {
     const eventDraftKey = this.eventDraftKey();
     if (eventDraftKey) {
-      this.newsfeed.saveDraftText(eventDraftKey, this.currentUser().userAccountId);
+      this.drafts.saveDraftText(eventDraftKey, this.currentUser().userAccountId);
     } else if (!this.isSpecificPost) {
       this.newsfeed.setSavedPost();
     }
@@ -386,7 +388,7 @@ export class NewPostComponent extends FormScreen<void> implements OnInit, OnDest
 
   /** The post with the text that the person has written. The text belongs to the first item. */
   private writtenPost(): NewsfeedPost {
-    const post = this.post() ?? this.newsfeed.emptyPost(this.currentUser().userAccountId);
+    const post = this.post() ?? this.drafts.emptyPost(this.currentUser().userAccountId);
     const [firstItem, ...otherItems] = post.postItems;
     const itemWithText = { customPracticeId: -1, ...firstItem, caption: this.caption().trim() };
     return { ...post, postItems: [itemWithText, ...otherItems] };
