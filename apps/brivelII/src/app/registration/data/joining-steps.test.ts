@@ -6,7 +6,8 @@ import type {
   RegistrationPerson,
 } from '@common/wire/registration';
 import { expect, it, vi } from 'vitest';
-import { type JoiningQuestions, JoiningSteps } from './joining-steps';
+import type { JoiningQuestions } from './joining-questions';
+import { JoiningSteps } from './joining-steps';
 import type { PersonForm } from './person-form';
 
 const [otters, seniors] = [
@@ -85,18 +86,18 @@ it('registers a family of four who share one email address, go back and change t
   }
   await type(steps, { email });
   await steps.goToNextStep();
-  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+  expect([steps.currentSlide(), ...names(steps.family.players())]).toEqual([3, 'Leo']);
 
   steps.editUser('players', -1);
   expect(steps.currentForm()?.value.lastName).toBe('Ruiz');
   await type(steps, { firstName: 'Mia', email, dob: child, registrationLabelIds: [8] });
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Neighbour', email, dob: child, registrationLabelIds: [8] });
-  steps.removePerson('players', 2);
+  steps.family.removePerson('players', 2);
   steps.editUser('guardians', -1);
   await type(steps, { firstName: 'Joe', email, phone: '07700 900123', relationshipToPlayer: 'Father' });
 
-  const { players, guardians } = steps.createRegistration();
+  const { players, guardians } = steps.accounts.createRegistration();
   expect(reached([...guardians, ...players])).toEqual([
     ['Ana', email, ''],
     ['Joe', '', '+447700900123'],
@@ -104,8 +105,14 @@ it('registers a family of four who share one email address, go back and change t
     ['Mia', '', ''],
   ]);
   expect(players.map(({ registrationLabelIds }) => registrationLabelIds)).toEqual([[7], [8]]);
-  expect(steps.contactDetailsOf(steps.players()[0]!)).toEqual({ ownContacts: [], sharedWith: 'Ana' });
-  expect([steps.canRemove('guardians', 0), steps.canRemove('guardians', 1)]).toEqual([false, true]);
+  expect(steps.accounts.contactDetailsOf(steps.family.players()[0]!)).toEqual({
+    ownContacts: [],
+    sharedWith: 'Ana',
+  });
+  expect([steps.family.canRemove('guardians', 0), steps.family.canRemove('guardians', 1)]).toEqual([
+    false,
+    true,
+  ]);
 });
 
 it('restores what was typed when the page was closed, and asks the parent for a new code', async () => {
@@ -123,18 +130,18 @@ it('restores what was typed when the page was closed, and asks the parent for a 
   await steps.goToNextStep();
   expect(steps.currentForm()?.value).toMatchObject({ firstName: 'Leo', registrationLabelIds: [7] });
   await type(steps, { lastName: 'Ruiz' });
-  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+  expect([steps.currentSlide(), ...names(steps.family.players())]).toEqual([3, 'Leo']);
 
   const again = begin({ labels: [seniors], uuid: 'once more' }).steps;
   again.restoreDraft(JSON.parse(JSON.stringify(steps.createDraft())));
   await again.goToNextStep();
   await again.goToNextStep();
-  expect([again.currentSlide(), ...names(again.players()), again.playersWithoutGroup().length]).toEqual([
-    3,
-    'Leo',
-    1,
-  ]);
-  expect(reached(again.guardians())).toEqual([['Ana', email, '+447700900123']]);
+  expect([
+    again.currentSlide(),
+    ...names(again.family.players()),
+    again.family.playersWithoutGroup().length,
+  ]).toEqual([3, 'Leo', 1]);
+  expect(reached(again.family.guardians())).toEqual([['Ana', email, '+447700900123']]);
 });
 
 it('continues with the second child after a reload, and checks the account again before sending', async () => {
@@ -154,14 +161,14 @@ it('continues with the second child after a reload, and checks the account again
   expect([steps.currentSlide(), steps.currentForm()?.value.firstName]).toEqual([2, 'Mia']);
   // Her unfinished entry is still there after going back to the others.
   steps.stepBack();
-  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Leo']);
+  expect([steps.currentSlide(), ...names(steps.family.players())]).toEqual([3, 'Leo']);
   steps.editUser('players', -1);
   await type(steps, { dob: child, registrationLabelIds: [7] });
-  expect(names(steps.players())).toEqual(['Leo', 'Mia']);
-  expect([await steps.proveAllAccounts(), steps.createRegistration().guardians[0]?.userAccountId]).toEqual([
-    true,
-    5,
-  ]);
+  expect(names(steps.family.players())).toEqual(['Leo', 'Mia']);
+  expect([
+    await steps.accounts.proveAllAccounts(),
+    steps.accounts.createRegistration().guardians[0]?.userAccountId,
+  ]).toEqual([true, 5]);
 
   // In a new registration, the earlier answers are filled in.
   const anew = begin({
@@ -173,7 +180,7 @@ it('continues with the second child after a reload, and checks the account again
   anew.restoreDraft(draft);
   await anew.goToNextStep();
   await anew.goToNextStep();
-  expect([anew.currentSlide(), ...names(anew.players())]).toEqual([3, 'Leo']);
+  expect([anew.currentSlide(), ...names(anew.family.players())]).toEqual([3, 'Leo']);
 });
 
 it('doesn’t assign somebody’s account to a relative with the same phone number', async () => {
@@ -191,8 +198,8 @@ it('doesn’t assign somebody’s account to a relative with the same phone numb
   });
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123' });
   await type(steps, { relationshipToPlayer: 'Mother' });
-  expect(reached(steps.guardians())).toEqual([['Ana', email, '']]);
-  expect(steps.createRegistration().guardians[0]?.userAccountId).toBeUndefined();
+  expect(reached(steps.family.guardians())).toEqual([['Ana', email, '']]);
+  expect(steps.accounts.createRegistration().guardians[0]?.userAccountId).toBeUndefined();
 
   isThem.mockResolvedValue(true);
   steps.editUser('guardians', 0);
@@ -209,11 +216,11 @@ it('keeps a child’s existing account, even if it has the mother’s email addr
   await type(steps, { relationshipToPlayer: 'Mother' });
   await type(steps, { firstName: 'Mia', dob: child, registrationLabelIds: [7] });
   // Leo isn't in the registration yet, so Ana can't use the email address of his account.
-  await expect(steps.proveAllAccounts()).rejects.toThrow('Ana needs their own');
+  await expect(steps.accounts.proveAllAccounts()).rejects.toThrow('Ana needs their own');
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
-  expect(await steps.proveAllAccounts()).toBe(true);
-  const { players, guardians } = steps.createRegistration();
+  expect(await steps.accounts.proveAllAccounts()).toBe(true);
+  const { players, guardians } = steps.accounts.createRegistration();
   expect(guardians).toMatchObject([{ firstName: 'Ana', email }]);
   expect([guardians[0], ...players].map((person) => person?.userAccountId)).toEqual([
     undefined,
@@ -235,14 +242,14 @@ it('gives the email address and its account to the mother, even if the child was
   });
   await type(steps, { firstName: 'Leo', email });
   await type(steps, { dob: child, registrationLabelIds: [7] });
-  expect(steps.needGuardians()).toBe(true);
+  expect(steps.family.needGuardians()).toBe(true);
   steps.editUser('guardians', -1);
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
-  expect(steps.needGuardians()).toBe(false);
+  expect(steps.family.needGuardians()).toBe(false);
 
   // Each account only has to be proven once.
   expect(ask.proveAccount).toHaveBeenCalledTimes(1);
-  const { players, guardians } = steps.createRegistration();
+  const { players, guardians } = steps.accounts.createRegistration();
   expect(reached([...players, ...guardians])).toEqual([
     ['Leo', '', ''],
     ['Ana', email, '+447700900123'],
@@ -262,7 +269,7 @@ it('asks a mother for a code to her own account, even if her child is signed in 
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
 
   expect(ask.proveAccount).toHaveBeenCalledOnce();
-  const { players, guardians } = steps.createRegistration();
+  const { players, guardians } = steps.accounts.createRegistration();
   expect([players[0]?.userAccountId, guardians[0]?.userAccountId]).toEqual([7, 5]);
 });
 
@@ -286,15 +293,18 @@ it('lets the other parent prove their own phone number, even if both share an em
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   steps.editUser('guardians', -1);
   await type(steps, father);
-  expect(steps.createRegistration().guardians).toMatchObject([{ userAccountId: 5, email }, registered]);
+  expect(steps.accounts.createRegistration().guardians).toMatchObject([
+    { userAccountId: 5, email },
+    registered,
+  ]);
 
   // She can also add him later, when the child is already in the club.
-  const family = { addRelative: true, addUser: true, players: steps.createRegistration().players };
+  const family = { addRelative: true, addUser: true, players: steps.accounts.createRegistration().players };
   const later = begin({ proveAccount: prove, family }).steps;
   later.prefill({ ...hers, email });
   later.addToExistingFamily();
   await type(later, father);
-  expect(later.createRegistration().guardians).toMatchObject([registered]);
+  expect(later.accounts.createRegistration().guardians).toMatchObject([registered]);
 });
 
 it('asks only once whether somebody is a guardian, and not while they are being edited', async () => {
@@ -306,21 +316,21 @@ it('asks only once whether somebody is a guardian, and not while they are being 
   expect(ask.askIfGuardian).toHaveBeenCalledTimes(1);
   steps.stepBack();
   steps.stepBack();
-  expect([steps.currentSlide(), ...names(steps.players())]).toEqual([3, 'Ana']);
+  expect([steps.currentSlide(), ...names(steps.family.players())]).toEqual([3, 'Ana']);
 });
 
 it('accepts a parent who plays as the guardian of a child who plays', async () => {
   const { steps } = begin({ registered: 'myself' });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
-  expect(steps.needGuardians()).toBe(false);
+  expect(steps.family.needGuardians()).toBe(false);
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
-  expect(names(steps.possibleGuardians())).toEqual(['Ana']);
-  steps.addPlayerAsGuardian(steps.possibleGuardians()[0]!);
+  expect(names(steps.family.possibleGuardians())).toEqual(['Ana']);
+  steps.addPlayerAsGuardian(steps.family.possibleGuardians()[0]!);
   await type(steps, { phone: '07700 900123', relationshipToPlayer: 'Mother' });
 
-  const { players, guardians } = steps.createRegistration();
+  const { players, guardians } = steps.accounts.createRegistration();
   expect(guardians.map(({ plays }) => plays)).toEqual([0]);
   expect(reached(players)).toEqual([
     ['Ana', email, '+447700900123'],
@@ -343,8 +353,8 @@ it('uses the existing account of a child after the parent has entered its code, 
     await type(steps, { dob: child, registrationLabelIds: [7] });
     steps.editUser('players', 0);
     await steps.goToNextStep();
-    await steps.proveAllAccounts();
-    const [player] = steps.createRegistration().players;
+    await steps.accounts.proveAllAccounts();
+    const [player] = steps.accounts.createRegistration().players;
     return [prove.mock.calls.length, player?.userAccountId, player?.userHash, player?.email];
   };
   expect(await sent(false)).toEqual([1, 7, undefined, leo.email]);
@@ -361,11 +371,11 @@ it('requires each adult to have their own contact details, even if somebody else
   for (const typed of [email, '']) {
     await expect(type(steps, { ...joe, email: typed })).rejects.toThrow(/own$/);
   }
-  expect(names(steps.players())).toEqual(['Ana']);
+  expect(names(steps.family.players())).toEqual(['Ana']);
   await type(steps, { ...joe, email: 'joe@people.example' });
-  expect(await steps.proveAllAccounts()).toBe(true);
-  steps.players.update(([ana, other]) => [{ ...ana!, email: other!.email }, other!]);
-  await expect(steps.proveAllAccounts()).rejects.toThrow('Joe needs their own');
+  expect(await steps.accounts.proveAllAccounts()).toBe(true);
+  steps.family.players.update(([ana, other]) => [{ ...ana!, email: other!.email }, other!]);
+  await expect(steps.accounts.proveAllAccounts()).rejects.toThrow('Joe needs their own');
 
   const { steps: mothers } = begin();
   await type(mothers, { firstName: 'Ana', email });
@@ -386,7 +396,7 @@ it('lets somebody join with their own phone number if a member has their shared 
     });
     await type(steps, { firstName: 'Eva', email, ...typed });
     await type(steps, { dob: adult, registrationLabelIds: [8] });
-    return reached(steps.createRegistration().players);
+    return reached(steps.accounts.createRegistration().players);
   };
   expect(await join({ phone: '07700 900123' })).toEqual([['Eva', '', '+447700900123']]);
   await expect(join({})).rejects.toThrow('Eva needs their own');
@@ -400,17 +410,17 @@ it('asks whether a player with the guardian’s name is the same person', async 
   await type(steps, { firstName: 'Leo', dob: child, registrationLabelIds: [7] });
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Juan', dob: adult, registrationLabelIds: [8] });
-  expect(steps.createRegistration().guardians.map(({ plays }) => plays)).toEqual([1]);
-  expect(reached(steps.createRegistration().players)).toEqual([
+  expect(steps.accounts.createRegistration().guardians.map(({ plays }) => plays)).toEqual([1]);
+  expect(reached(steps.accounts.createRegistration().players)).toEqual([
     ['Leo', '', ''],
     ['Juan', email, ''],
   ]);
 
   isOne = false;
-  steps.removePerson('players', 1);
+  steps.family.removePerson('players', 1);
   steps.editUser('players', -1);
   await type(steps, { firstName: 'Juan', dob: `${year - 19}-3-7`, registrationLabelIds: [8] });
-  expect(steps.createRegistration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
+  expect(steps.accounts.createRegistration().guardians.map(({ plays }) => plays)).toEqual([undefined]);
 });
 
 it('requires a guardian for adults if their group does, and a new choice if a group is gone', async () => {
@@ -418,11 +428,11 @@ it('requires a guardian for adults if their group does, and a new choice if a gr
   const { steps } = begin({ registered: 'myself', labels });
   await type(steps, { firstName: 'Ana', email });
   await type(steps, { dob: adult, registrationLabelIds: [8] });
-  expect(steps.needGuardianFromGroup() && steps.needGuardians()).toBe(true);
+  expect(steps.family.needGuardianFromGroup() && steps.family.needGuardians()).toBe(true);
 
   const before = begin({ registered: 'myself', labels: [otters, { ...seniors, contactLabelId: 9 }] }).steps;
-  before.players.set(steps.players());
-  expect(names(before.playersWithoutGroup())).toEqual(['Ana']);
+  before.family.players.set(steps.family.players());
+  expect(names(before.family.playersWithoutGroup())).toEqual(['Ana']);
 });
 
 it('refuses a person who is entered twice', async () => {
@@ -449,7 +459,9 @@ it('starts with the child if another club knows the parent, and asks there for t
   });
   expect(steps.currentSlide()).toBe(3);
   expect(ask.proveAccount).not.toHaveBeenCalled();
-  expect(steps.createRegistration().guardians).toMatchObject([{ userAccountId: 5, relationships: ['Aunt'] }]);
+  expect(steps.accounts.createRegistration().guardians).toMatchObject([
+    { userAccountId: 5, relationships: ['Aunt'] },
+  ]);
 
   const alone = begin({ registered: 'myself' });
   alone.steps.prefill(ana);

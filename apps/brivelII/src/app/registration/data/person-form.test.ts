@@ -12,7 +12,7 @@ import {
 
 const nobody = { address: { addressBookId: 7 } } as RegistrationPerson;
 const forms = (): PersonForm[] => [
-  new FormGroup(createNameControls(true)) as PersonForm,
+  new FormGroup(createNameControls({ needsEmail: true, needsPhone: false })) as PersonForm,
   new FormGroup(createDetailControls('player', false, true)) as PersonForm,
 ];
 

@@ -30,7 +30,7 @@ const createTextControl = (...validators: ValidatorFn[]) =>
 const NOT_BLANK = [Validators.required, Validators.pattern(/\S/)];
 
 /** The fields for the name and the contact details. Children may have neither a phone number nor an email address. */
-export function createNameControls(needsEmail: boolean, needsPhone = false) {
+export function createNameControls({ needsEmail, needsPhone }: { needsEmail: boolean; needsPhone: boolean }) {
   const emailValidators = needsEmail ? [emailValidator, Validators.required] : [emailValidator];
   const phoneValidators = needsPhone ? [Validators.required] : [];
   return {

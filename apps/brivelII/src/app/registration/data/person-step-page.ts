@@ -52,7 +52,7 @@ export abstract class PersonStepPage extends StepPage implements ViewWillLeave {
     const isGuardian = this.kind === 'guardians';
     const isPostcodeRequired = !isGuardian && !!registrationSettings?.postcodeRequired;
     return new FormGroup({
-      ...createNameControls(isGuardian, isGuardian),
+      ...createNameControls({ needsEmail: isGuardian, needsPhone: isGuardian }),
       ...createDetailControls('player', isPostcodeRequired, mustChooseGroup),
     }) as PersonForm;
   }

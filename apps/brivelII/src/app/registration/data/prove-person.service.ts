@@ -11,6 +11,7 @@ import type { CodeProof } from '@common/wire/sign-up';
 
 export const NO_CONTACT_DETAILS = { email: '', mobileNumber: '', mobileObj: {} };
 export type ContactField = 'mobileNumber' | 'email';
+export const CONTACT_FIELDS: readonly ContactField[] = ['mobileNumber', 'email'];
 
 /** Asks people who already have an account to prove that it is theirs. */
 @Service()

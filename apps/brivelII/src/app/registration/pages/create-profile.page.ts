@@ -34,13 +34,9 @@ import { AfterRegistrationService } from '../data/after-registration.service';
 import { ClubEntranceService, GroupGoneError } from '../data/club-entrance.service';
 import { ClubRegisterPreviewService, type ParentMessage } from '../data/club-register-preview.service';
 import { ClubRegisterService } from '../data/club-register.service';
-import {
-  type FamilyRole,
-  type JoiningQuestions,
-  JoiningSteps,
-  NEW_PERSON,
-  Slides,
-} from '../data/joining-steps';
+import { type FamilyRole, NEW_PERSON } from '../data/joining-family';
+import type { JoiningQuestions } from '../data/joining-questions';
+import { JoiningSteps, Slides } from '../data/joining-steps';
 import type { PersonForm } from '../data/person-form';
 import { ProvePersonService } from '../data/prove-person.service';
 import { RegistrationDraftService } from '../data/registration-draft.service';
@@ -105,8 +101,9 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const steps = this.joiningSteps();
     const slide = steps?.currentSlide() ?? Slides.name;
     const isSecondPerson = slide === Slides.secondPerson;
-    if (isSecondPerson && steps?.addedRole() === 'guardians') return 'addRelative.guardianFor';
-    if (isSecondPerson && steps?.isDependant() && steps.guardians().length) return 'clubRegPage4.title.more';
+    if (isSecondPerson && steps?.family.addedRole() === 'guardians') return 'addRelative.guardianFor';
+    if (isSecondPerson && steps?.isDependant() && steps.family.guardians().length)
+      return 'clubRegPage4.title.more';
 
     const secondPersonTitle = steps?.isDependant() ? 'titleSlide2Guardian' : 'titleSlide2Guard';
     const titles = ['titleSlide1', 'titleSlide2', secondPersonTitle, 'titleSlide3'];
@@ -118,7 +115,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const editedPerson = steps?.editing();
     if (!steps || !editedPerson) return undefined;
 
-    const people = steps[editedPerson.type]();
+    const people = steps.family[editedPerson.type]();
     return people[editedPerson.index]?.firstName;
   });
 
@@ -151,7 +148,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const steps = this.createJoiningSteps(club, regObj);
     this.joiningSteps.set(steps);
     this.voucher.set(club);
-    if (steps.addedRole()) return;
+    if (steps.family.addedRole()) return;
 
     await this.offerEarlierRegistration(steps);
     const isSecondPersonNext = steps.currentSlide() === Slides.secondPerson;
@@ -253,7 +250,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   ionViewWillLeave(): void {
     this.registrationDraft.keepOpenPage();
     // When somebody is added to a known family, the person was already asked whether to discard the details.
-    if (this.joiningSteps()?.addedRole()) {
+    if (this.joiningSteps()?.family.addedRole()) {
       this.registrationDraft.lastPageDraft = {};
     }
   }
@@ -321,7 +318,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
   /** While somebody is added to an existing family, asks before the entered details are lost. */
   private async canLeave(steps: JoiningSteps): Promise<boolean> {
     const hasDetails = steps.currentSlide() === Slides.summary || steps.dependantDetailsForm().dirty;
-    const losesDetails = !!steps.addedRole() && hasDetails;
+    const losesDetails = !!steps.family.addedRole() && hasDetails;
     if (!losesDetails) return true;
 
     return this.alerts.confirm('addRelative.leave', 'addRelative.leaveText', 'addRelative.leaveYes');
@@ -354,7 +351,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
 
     const stepNames = [
       `/club/register/${this.clubShortcode()}/profile`,
-      steps.isGuardian() ? 'AdultDetails' : 'PlayerDetailsOver18',
+      steps.family.isGuardian() ? 'AdultDetails' : 'PlayerDetailsOver18',
       steps.isDependant() ? 'GuardianDetails' : 'DependantDetails',
       'ConfirmDetails',
     ];
@@ -411,7 +408,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
       'createProfilePage.removeYes',
     );
     if (isConfirmed) {
-      this.joiningSteps()?.removePerson(role, index);
+      this.joiningSteps()?.family.removePerson(role, index);
     }
   }
 
@@ -419,7 +416,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const steps = this.joiningSteps();
     await this.modals.open(privacyInfo, {
       slide: steps?.currentSlide() ?? 0,
-      isGuardian: !!steps?.isGuardian() || !!steps?.isDependant(),
+      isGuardian: !!steps?.family.isGuardian() || !!steps?.isDependant(),
       isDependant: !!steps?.isDependant(),
       postcodeRequired: !!this.voucher()?.registrationSettings?.postcodeRequired,
     });
@@ -444,10 +441,10 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     const regObj = this.clubRegister.getRegObj();
     if (!club || !steps || !regObj || this.isSaved) return;
 
-    const isProven = await steps.proveAllAccounts();
+    const isProven = await steps.accounts.proveAllAccounts();
     if (!isProven) return;
 
-    const family = steps.createRegistration();
+    const family = steps.accounts.createRegistration();
     this.clubRegister.extendRegObject(family);
     const { uuid, registered } = regObj;
     const request = { uuid, club: club.club, registered, ...family };
