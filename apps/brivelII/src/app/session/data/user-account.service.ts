@@ -1,18 +1,15 @@
-import { inject, Injector, Service } from '@angular/core';
-import { Router } from '@angular/router';
-import { AlertsService } from '@app/platform/data/alerts.service';
+import { inject, Service } from '@angular/core';
 import { DeviceFilesService } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { forceReload } from '@app/platform/data/unsaved-changes';
-import { inAppPath, withoutCredentials } from '@app/platform/data/urls';
+import { withoutCredentials } from '@app/platform/data/urls';
 import { Environment } from '@common/environment';
 import { wait, withTimeout } from '@common/wait';
 import type { Branding } from '@common/wire/club';
-import type { Contact, Relations } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import type {
   ClubRecord,
   Consent,
@@ -27,19 +24,15 @@ import {
   distinctUntilChanged,
   distinctUntilKeyChanged,
   filter,
-  first,
   firstValueFrom,
-  map,
   merge,
   type Observable,
   of,
   race,
-  ReplaySubject,
   Subject,
   throttleTime,
-  timer,
 } from 'rxjs';
-import { mergeClubRecord } from './club-record';
+import { BlockedConnectionService } from './blocked-connection.service';
 import {
   type ClubChange,
   ClubRecordsService,
@@ -49,20 +42,19 @@ import {
 import { ClubService, LOGOUT_CLUB } from './club.service';
 import { memberInCurrentClub } from './member-in-current-club';
 import { OfflineCheckService } from './offline-check.service';
+import { OwnClubsService } from './own-clubs.service';
+import { PageAfterSignInService } from './page-after-sign-in.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';
+import { SignInAgainService } from './sign-in-again.service';
 import { loginFormParams, signedOutPage } from './signed-out-page';
 import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
+import { UnsentDataService } from './unsent-data.service';
+import { mergeUserRecord } from './user-record';
 import { RequestError, WebsocketService } from './websocket.service';
-import {
-  readUnsentTexts,
-  restoreMessages,
-  restoreWebsitePages,
-  unsentFilesFolder,
-  type UnsentTexts,
-} from './written-here';
+import { readUnsentTexts, restoreMessages, unsentFilesFolder } from './written-here';
 
 /**
  * The current user while nobody is signed in, so that it is never undefined. To recognise it, check `userAccountId`.
@@ -95,45 +87,18 @@ export interface SignInMethod {
   loadUserAndClubs(): Promise<SignedIn>;
 }
 
-/**
- * If a person was signed out on another device, the app asks them to sign in again at most once in this time. If they
- * save something, it always asks.
- */
-const SIGN_IN_QUESTION_INTERVAL_MS = 300_000;
-/** How long a sign-out waits until the database has returned the unsent data. */
-const UNSENT_DATA_TIMEOUT_MS = 3000;
 const DELETE_LOGIN_TIMEOUT_MS = 20_000;
 const RELOAD_TIMEOUT_MS = 10_000;
 /** When another account replaces the current one, the server's messages about the change arrive within this time. */
 const ACCOUNT_SWITCH_DELAY_MS = 1000;
-/** If the connection takes longer than this, the network may block it. */
-const CONNECTION_WARNING_DELAY_MS = 5000;
-/** The pages for signing in, which the app leaves after the sign-in. Pages to create or join a club stay open. */
-const signInPages = /^\/(welcome(?!\/(create|joinTeam))|doQR)/;
-/**
- * The pages for people who aren't in a club: those to create or join one, and public pages. If they open another page,
- * they are sent to the one that creates a club.
- */
-const pagesWithoutClub =
-  /^\/(welcome\/(create|joinTeam)|club\/(register|team)|teamCode|kestro|features|fundraising\/forecast|bweb)/;
 /** The pages that complete a registration. */
 const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
-/** Matches pages that were opened from one of the tabs, such as an event. */
-const pageWithinTab = /^\/app\/[^/?]+\/./;
-/**
- * Pages that don't open again after the sign-in, because they are for visitors. "events/register" is something else: the
- * list of people who came to an event.
- */
-const visitorPages = /(?<!events\/)register|registrationForm|login|resetPassword|forgot|accessDenied|resume/;
-const forwardNavigation = { replaceUrl: true, animationDirection: 'forward' } as const;
 
 /** Manages the session: who is signed in, in which club, and what the device stores about it. */
 @Service()
 export class UserAccountService {
   readonly clubService = inject(ClubService);
-  private readonly alerts = inject(AlertsService);
   private readonly files = inject(DeviceFilesService);
-  private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly navigation = inject(NavController);
@@ -141,11 +106,15 @@ export class UserAccountService {
   private readonly persistedRequests = inject(PersistedQueue);
   private readonly platform = inject(PlatformService);
   private readonly clubRecords = inject(ClubRecordsService);
-  private readonly router = inject(Router);
   private readonly socket = inject(WebsocketService);
   private readonly store = inject(StoreWorkerAdapterService);
   private readonly storedLogin = inject(StoredLoginService);
   private readonly toasts = inject(ToastService);
+  private readonly blockedConnection = inject(BlockedConnectionService);
+  private readonly ownClubs = inject(OwnClubsService);
+  private readonly pageAfterSignIn = inject(PageAfterSignInService);
+  private readonly signInAgain = inject(SignInAgainService);
+  private readonly unsentData = inject(UnsentDataService);
 
   private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
   private readonly authenticated = new BehaviorSubject(false);
@@ -168,21 +137,9 @@ export class UserAccountService {
   private invitingClub = '';
   /** True if an administrator is signed in as another member. */
   private adminQr = false;
-  private signInOfferedAt = 0;
-  private isOfferingSignIn = false;
-  /**
-   * Unsaved website texts that the app kept when it signed the person out. They are stored again when the database of
-   * their club opens.
-   */
-  private textsWaitingForClub?: UnsentTexts;
-  /**
-   * When the person last used each club. Only the device knows this, so it is remembered here while the app signs out
-   * and in again.
-   */
-  private clubLastUsedTimes = new Map<string, number | undefined>();
 
   /** Emits a club to which the person was added while they were using the app. */
-  readonly newClub = new ReplaySubject<ClubRecord>(1);
+  readonly newClub: Observable<ClubRecord> = this.ownClubs.newClub;
   readonly currentUser: Observable<CurrentUser> = this.user;
   /** The signed-in person as a member of the current club, or undefined until this record has loaded. */
   readonly member = memberInCurrentClub(this.user, this.clubService.currentClub);
@@ -209,12 +166,14 @@ export class UserAccountService {
   osVersionMajor = 0;
   /** Set this before an administrator signs in as somebody else. The sign-in resets it. */
   adminLogin = false;
+
   /** True if an administrator sees the app as another member. This member's chats must stay hidden. */
   get isAdministratorAsMember(): boolean {
     return this.adminLogin || this.adminQr;
   }
   /** True if an administrator has opened this window as another member. */
   loggedInUsingAssume = false;
+
   /** True if the person was signed in by a link in an email. Such a link only opens the club's registration form. */
   get isSignedInByLink(): boolean {
     return !!registrationLink && registrationLink.userHash === this.user.value.userHash;
@@ -324,22 +283,12 @@ export class UserAccountService {
     const { sessionNumber } = this;
     const isOutdated = () => sessionNumber !== this.sessionNumber;
     this.startSession(details, rememberMe, signInMethod);
-    void this.warnIfConnectionIsBlocked(sessionNumber);
+    void this.blockedConnection.warnIfConnectionIsBlocked(isOutdated);
     await this.store.initMasterDB(rememberMe);
     if (isOutdated()) return;
 
     void this.loadUserAndClubs(opensNextPage, sessionNumber);
-    const { requests, written } = await this.storedLogin.takeUnsentData(details.userAccountId);
-    if (isOutdated()) return;
-
-    if (requests.length) {
-      void this.persistedRequests.addRequests(requests);
-    }
-    if (written) {
-      // The chats are only read after the server has answered, so these messages are restored in time.
-      restoreMessages(this.store, written);
-      this.restorePagesWhenClubOpens(written);
-    }
+    await this.unsentData.restoreUnsentData(details.userAccountId, isOutdated);
   }
 
   /** Signs a person in, and leaves the current page open. */
@@ -360,8 +309,7 @@ export class UserAccountService {
     this.isAutomatedBrowser = false;
     this.rememberMe = rememberMe;
     // An administrator who signs in as another member is never remembered.
-    const isOrdinarySignIn = rememberMe;
-    if (isOrdinarySignIn) {
+    if (rememberMe) {
       this.loggedInUsingAssume = false;
     }
     if (this.storesLogin && !this.loginDetailsKnown.value) {
@@ -376,40 +324,6 @@ export class UserAccountService {
     this.store.setRememberUser(rememberMe);
     this.files.storePermanently(rememberMe);
     signInMethod.connect();
-  }
-
-  /** Tells the person if the app can't connect to the server after the sign-in, because their network may block it. */
-  private async warnIfConnectionIsBlocked(sessionNumber: number): Promise<void> {
-    // If the connection opens at least once, the network doesn't block it. Later interruptions are shown in the banner.
-    const connectionOpened = this.socket.socketConnected.pipe(
-      first((state) => state === 'isOpenWs'),
-      map(() => true),
-    );
-    const timeout = timer(CONNECTION_WARNING_DELAY_MS).pipe(map(() => false));
-    const hasConnected = await firstValueFrom(race(connectionOpened, timeout));
-    const hasSessionEnded = sessionNumber !== this.sessionNumber;
-    const isJoiningClub = location.pathname.includes('app/join');
-    if (hasConnected || hasSessionEnded || isJoiningClub) return;
-
-    const openAlert = await this.alerts.getTop();
-    if (openAlert) return;
-
-    // This check shows no message of its own, because the alert explains everything.
-    const canReachServer = await firstValueFrom(this.socket.superConnectCheck());
-    if (canReachServer) return;
-
-    await this.showNetworkAdvice(connectionOpened);
-  }
-
-  /** Shows an alert, which closes when the connection opens after all. */
-  private async showNetworkAdvice(connectionOpened: Observable<boolean>): Promise<void> {
-    await this.language.loadAllTexts();
-    const text = (key: string) => this.language.text(`session.networkProtocolError.${key}`);
-    const message = markup`${text('message')}<br/><br/>${text('advice')}`;
-    const alert = await this.alerts.create({ header: text('header'), message, buttons: ['Ok'] });
-    await alert.present();
-    await firstValueFrom(connectionOpened);
-    await alert.dismiss();
   }
 
   /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
@@ -594,7 +508,7 @@ export class UserAccountService {
     const details = this.createDetailsForNextSignIn();
     const unansweredRequests = this.persistedRequests.requests.value;
     const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
-    this.rememberWhenClubsWereUsed();
+    this.ownClubs.rememberWhenClubsWereUsed();
     await this.logoutAndKeepLogin();
     const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
     const login = this.loginOnThisPage(details, { rememberMe: this.rememberMe });
@@ -603,7 +517,7 @@ export class UserAccountService {
     restoreMessages(this.store, unsentTexts);
     await login;
     void this.persistedRequests.addRequests(unansweredRequests);
-    this.restorePagesWhenClubOpens(unsentTexts);
+    this.unsentData.restorePagesWhenClubOpens(unsentTexts);
     return isSignedIn;
   }
 
@@ -612,11 +526,6 @@ export class UserAccountService {
     const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
     const lastClubCode = this.socket.currentClubCode;
     return { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
-  }
-
-  private rememberWhenClubsWereUsed(): void {
-    const clubs = this.clubService.getClubs();
-    this.clubLastUsedTimes = new Map(clubs.map(({ club, clubLastUsed }) => [club, clubLastUsed]));
   }
 
   /**
@@ -780,27 +689,6 @@ export class UserAccountService {
     }
   }
 
-  /**
-   * Stores unsaved website texts as soon as their club's database opens. If the person isn't in this club any more,
-   * this never happens.
-   */
-  private restorePagesWhenClubOpens(texts: UnsentTexts): void {
-    if (!texts.pages.length) return;
-
-    this.textsWaitingForClub = texts;
-    const isOutdated = () => this.textsWaitingForClub !== texts;
-    const isInClub = () => this.clubService.getCurrentClub().club === texts.club;
-    const clubOpened = this.store.clubIsLoaded.pipe(
-      first((isLoaded) => isOutdated() || (isLoaded && isInClub())),
-    );
-    clubOpened.subscribe(() => {
-      if (isOutdated()) return;
-
-      this.textsWaitingForClub = undefined;
-      restoreWebsitePages(this.store, texts);
-    });
-  }
-
   /** Loads the person's record and their clubs. Without `lastClubCode`, the person stays in the current club. */
   private async syncUser(lastClubCode = ''): Promise<void> {
     const { sessionNumber } = this;
@@ -808,7 +696,7 @@ export class UserAccountService {
     if (sessionNumber !== this.sessionNumber || this.isSwitchingAccount) return;
 
     this.updateUser(user);
-    this.updateClubs(dravoVouchers, lastClubCode);
+    this.ownClubs.updateClubs(dravoVouchers, lastClubCode);
   }
 
   /**
@@ -838,64 +726,6 @@ export class UserAccountService {
     }
   }
 
-  private updateClubs(sentClubs: SignedIn['dravoVouchers'], lastClubCode: string): void {
-    const previousClubs = new Map(this.clubService.getClubs().map((club) => [club.club, club]));
-    const clubs = sentClubs.map((sentClub) => ({
-      clubLastUsed: this.clubLastUsedTimes.get(sentClub.club),
-      ...mergeClubRecord(previousClubs.get(sentClub.club), sentClub),
-    }));
-    this.announceNewClub(clubs, previousClubs);
-    const currentClub = this.clubService.getCurrentClub();
-    this.clubService.nextAllClubs(clubs, lastClubCode || currentClub.club);
-    const wasMember = previousClubs.has(currentClub.club);
-    const isStillMember = clubs.some(({ club }) => club === currentClub.club);
-    if (wasMember && !isStillMember) {
-      void this.handleRemovalFromClub(currentClub);
-    }
-    const removesOtherClubs = true;
-    void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, removesOtherClubs);
-  }
-
-  private announceNewClub(clubs: ClubRecord[], previousClubs: ReadonlyMap<string, ClubRecord>): void {
-    const isFirstSync = !previousClubs.size;
-    const newClub = clubs.find(({ club }) => !previousClubs.has(club));
-    if (newClub && !isFirstSync) {
-      this.newClub.next(newClub);
-    }
-  }
-
-  /** Called when the person was removed from the club that is open. */
-  private async handleRemovalFromClub({ title }: ClubRecord): Promise<void> {
-    // On a club's tablet, visitors go on checking in, whoever is signed in there.
-    const isOnPublicPage = pagesWithoutClub.test(location.pathname);
-    if (isOnPublicPage) return;
-
-    // Open dialogs are closed, because an answer in them would go to the next club.
-    void this.closeAllModals();
-    const isInAnyClub = this.clubService.getClubs().length > 0;
-    const mayShowPreviousClub = pageWithinTab.test(this.router.url);
-    if (!isInAnyClub) {
-      void this.openPageToJoinClub();
-    } else if (mayShowPreviousClub) {
-      void this.navigation.navigateRoot('/app/dashboard');
-    }
-    // The club's name is inserted into this text, so the text has to be loaded first.
-    await this.language.loadAllTexts();
-    const text = this.language.text('session.notLinked', { club: title });
-    void this.toasts.presentToastWithOptions(text, 'session.takenOut');
-  }
-
-  /** Opens the welcome page, where the person can join or create another club. */
-  private async openPageToJoinClub(): Promise<void> {
-    const openPage = () => this.navigation.navigateRoot('/welcome', forwardNavigation);
-    const hasOpened = await openPage();
-    // A tap at this moment can cancel the navigation. It is then repeated, because all other pages need a club.
-    const wasCancelledByTap = !hasOpened;
-    if (wasCancelledByTap) {
-      await openPage();
-    }
-  }
-
   private publishUser(person: CurrentUser): void {
     const user = {
       ...person,
@@ -922,20 +752,11 @@ export class UserAccountService {
     if (wantsPushNotifications) {
       this.mayRegisterForPush.next(true);
     }
-    this.leaveUnsuitablePage(opensNextPage);
-  }
-
-  /** Leaves a page that somebody can't use without a club, or the page on which they have signed in. */
-  private leaveUnsuitablePage(opensNextPage: boolean): void {
-    const { pathname } = location;
-    const hasNoClub = !this.clubService.getClubs().length && !this.justRegistered;
-    const needsClub = !pagesWithoutClub.test(pathname);
-    const isOnSignInPage = signInPages.test(pathname);
-    if (hasNoClub && needsClub) {
-      void this.navigation.navigateRoot('/welcome/create', forwardNavigation);
-    } else if (opensNextPage && isOnSignInPage) {
-      void this.openPageAfterSignIn();
-    }
+    this.pageAfterSignIn.leaveUnsuitablePage({
+      opensNextPage,
+      hasJustRegistered: !!this.justRegistered,
+      invitingClub: this.invitingClub,
+    });
   }
 
   private async storeLogin(details: LoginDetails): Promise<void> {
@@ -945,97 +766,23 @@ export class UserAccountService {
     }
   }
 
-  /** Opens the page that the person wanted before they had to sign in, or else home. */
-  private async openPageAfterSignIn(): Promise<void> {
-    const { returnUrl } = this.router.routerState.snapshot.root.queryParams;
-    const wantedPage = inAppPath(returnUrl);
-    const isForMembers = !!wantedPage && !visitorPages.test(wantedPage);
-    if (isForMembers) {
-      await this.navigation.navigateRoot(wantedPage, forwardNavigation);
-    } else if (!this.justRegistered) {
-      const { club } = this.clubService.getCurrentClub();
-      const isInInvitingClub = !this.invitingClub || this.invitingClub === club;
-      // If the address contains a club's code, home tells the person that they aren't in this club.
-      const home = isInInvitingClub ? '/' : `/app/dashboard/${encodeURIComponent(this.invitingClub)}`;
-      await this.navigation.navigateRoot(home, forwardNavigation);
-    }
-  }
-
-  /**
-   * Asks the person to sign in again. `isNeeded` is true if they have written or done something, which can't be sent
-   * without a sign-in. Otherwise they are only asked once in a while.
-   */
-  private async offerSignInAgain(message: string, isNeeded = false): Promise<void> {
-    const wasAskedRecently = Date.now() - this.signInOfferedAt < SIGN_IN_QUESTION_INTERVAL_MS;
-    if (this.isOfferingSignIn || (wasAskedRecently && !isNeeded)) return;
-
-    this.signInOfferedAt = Date.now();
-    this.isOfferingSignIn = true;
-    try {
-      await this.signOutIfConfirmed(message);
-    } finally {
-      this.isOfferingSignIn = false;
-    }
-  }
-
-  private async signOutIfConfirmed(message: string): Promise<void> {
-    const text = 'session.signInAgain';
-    const isConfirmed = await this.alerts.confirm(`${text}.header`, message, `${text}.yes`);
-    if (!isConfirmed) return;
-
-    // An open form would cover the sign-in page.
-    const areModalsClosed = await this.closeAllModals();
-    if (!areModalsClosed) return;
-
-    this.signInOfferedAt = 0;
-    await this.signOutAndKeepUnsentData(this.user.value.userAccountId);
+  private offerSignInAgain(message: string, isNeeded = false): Promise<void> {
+    return this.signInAgain.offerSignInAgain(message, isNeeded, () =>
+      this.signOutAndKeepUnsentData(this.user.value.userAccountId),
+    );
   }
 
   /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
-  private async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
-    // If the device doesn't return the texts in time, the person is signed out without them.
-    const texts = await withTimeout(this.readUnsentTextsOfAllTabs(), UNSENT_DATA_TIMEOUT_MS);
-    const requests = this.persistedRequests.requests.value.filter(
-      (request) => request.userAccountId === userAccountId,
-    );
-    const written = texts ? this.addTextsWaitingForClub(texts) : undefined;
+  async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
+    const unsentData = await this.unsentData.collectUnsentData(userAccountId);
     const isRemembered = this.storesLogin;
     const postDrafts = await this.storedLogin.readPostDrafts(userAccountId);
-    const folderToKeep = written?.unsent.length ? unsentFilesFolder : undefined;
+    const folderToKeep = unsentData.written?.unsent.length ? unsentFilesFolder : undefined;
     await this.signOutAndOpenWelcomePage(folderToKeep);
     if (isRemembered) {
       await postDrafts.restore();
     }
-    await this.storedLogin.storeUnsentData({ userAccountId, requests, written }, isRemembered);
-  }
-
-  /** Returns undefined if the database fails. */
-  private async readUnsentTextsOfAllTabs(): Promise<UnsentTexts | undefined> {
-    try {
-      await this.persistedRequests.addRequestsOfOtherTabs();
-      return await readUnsentTexts(this.store, this.clubService.getCurrentClub().club);
-    } catch {
-      return undefined;
-    }
-  }
-
-  /**
-   * Adds the website texts that still wait for their club's database to open. They are only in memory, so a sign-out
-   * would delete them.
-   */
-  private addTextsWaitingForClub(texts: UnsentTexts): UnsentTexts {
-    if (!this.textsWaitingForClub) return texts;
-
-    const { pages, club } = this.textsWaitingForClub;
-    return { ...texts, pages, club };
-  }
-
-  /** Returns false if a modal stays open, because the person wants to keep what they wrote in it. */
-  private async closeAllModals(): Promise<boolean> {
-    const { ModalService } = await import('@app/shared/modal.service');
-    const modals = this.injector.get(ModalService);
-    await modals.whenAllOpened();
-    return modals.dismissAll();
+    await this.storedLogin.storeUnsentData(unsentData, isRemembered);
   }
 
   private async signOutAndOpenWelcomePage(folderToKeep?: string): Promise<void> {
@@ -1049,64 +796,13 @@ export class UserAccountService {
   }
 
   private resetSession(): void {
-    this.textsWaitingForClub = undefined;
+    this.unsentData.forgetTexts();
     this.authenticated.next(false);
     this.loginDetailsKnown.next(!!this.storedLogin.currentDetails);
     this.mayRegisterForPush.next(false);
     this.user.next(noUser);
     this.clubService.clubLogout();
   }
-}
-
-/** Updates the person's record, and keeps the fields that only this device knows. */
-function mergeUserRecord(
-  currentUser: Stored<CurrentUser>,
-  newUser: Omit<CurrentUser, 'userHash'> & { userHash?: string },
-  portraitChanged = false,
-): Stored<CurrentUser> {
-  const { rowId, meta, localPortraitSource } = currentUser;
-  const isSameClub = newUser.addressBookId === currentUser.addressBookId;
-  const isSamePortrait = !portraitChanged && newUser.portraitSource === currentUser.portraitSource;
-  return {
-    ...newUser,
-    dependants: mergeDependants(currentUser, newUser),
-    rowId,
-    meta,
-    // Each club needs different details, so the person has to check their profile in each.
-    hasCheckedProfile: isSameClub && currentUser.hasCheckedProfile,
-    userHash: newUser.userHash || currentUser.userHash,
-    isSupportUser: newUser.isSupportUser ?? currentUser.isSupportUser,
-    localPortraitSource: isSamePortrait ? localPortraitSource : undefined,
-    brivelSettings: newUser.brivelSettings ?? currentUser.brivelSettings,
-    notificationSettings: newUser.notificationSettings ?? currentUser.notificationSettings,
-  };
-}
-
-/**
- * Returns the children for whom the person is responsible, by the id of their club's address book. Each club only sends
- * its own members, so the children in other clubs are taken from the current record.
- */
-function mergeDependants(
-  currentUser: CurrentUser,
-  sentUser: Pick<CurrentUser, 'addressBookId' | 'dependants'>,
-): CurrentUser['dependants'] {
-  const relativesByClub: Relations = { ...currentUser.dependants };
-  if (sentUser.addressBookId) {
-    // If the club sends no children, the person is no longer responsible for anybody there.
-    relativesByClub[sentUser.addressBookId] = {};
-  }
-  Object.assign(relativesByClub, sentUser.dependants);
-  return withoutOtherRelatives(relativesByClub);
-}
-
-/** Leaves out relatives for whom the person isn't responsible. */
-function withoutOtherRelatives(relativesByClub: Relations): Relations {
-  const dependantsByClub: Relations = {};
-  for (const [clubId, relatives] of Object.entries(relativesByClub)) {
-    const links = Object.entries(relatives).filter(([, link]) => link?.guardian !== false);
-    dependantsByClub[clubId] = Object.fromEntries(links);
-  }
-  return dependantsByClub;
 }
 
 /**
