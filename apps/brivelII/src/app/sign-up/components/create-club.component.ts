@@ -13,9 +13,10 @@ import { Environment } from '@common/environment';
 import { isMailAddress } from '@common/mail-address';
 import type { IonInput } from '@ionic/angular/ion-input';
 import { TranslatePipe } from '@ngx-translate/core';
-import { ClubCreation, type GroupType, MIN_NAME_LENGTH, SignUpStep } from '../data/club-creation.service';
+import { ClubCreation, SignUpStep } from '../data/club-creation.service';
 import { JoinClubService } from '../data/join-club.service';
 import { allSports } from '../data/new-club';
+import { type GroupType, MIN_NAME_LENGTH } from '../data/new-club-details';
 import { CustomiseClubComponent } from './customise-club.component';
 import { FoundClubComponent } from './found-club.component';
 import { NewClubStepComponent } from './new-club-step.component';
@@ -54,13 +55,13 @@ export class CreateClubComponent {
 
   // Step 1: the person's details
   protected readonly areDetailsMissing = computed(() => {
-    const { firstName, lastName, email, mobile, countryId } = this.creation;
+    const { firstName, lastName, email, mobile, countryId } = this.creation.details;
     const hasEmail = isMailAddress(email().trim());
     return !firstName().trim() || !lastName().trim() || !hasEmail || !mobile() || !countryId();
   });
 
   protected readonly countryCode = computed(
-    () => countries.find(({ id }) => id === this.creation.countryId())?.code ?? '',
+    () => countries.find(({ id }) => id === this.creation.details.countryId())?.code ?? '',
   );
 
   // Step 2: club, team or school
@@ -72,7 +73,7 @@ export class CreateClubComponent {
 
   // Step 3: name and sport
   private readonly storedSportIndex = allSports.findIndex(
-    ({ sportCodeId }) => sportCodeId === this.creation.selectedSports()?.sportCodeId,
+    ({ sportCodeId }) => sportCodeId === this.creation.details.selectedSports()?.sportCodeId,
   );
   protected readonly showSports = signal(
     this.storedSportIndex < INITIAL_SPORTS_COUNT ? INITIAL_SPORTS_COUNT : allSports.length,
@@ -80,7 +81,7 @@ export class CreateClubComponent {
   protected readonly sports = computed(() => allSports.slice(0, this.showSports()));
   protected readonly hasMoreSports = computed(() => this.showSports() < allSports.length);
   protected readonly isClubIncomplete = computed(() => {
-    const { clubName, selectedSports, selectedGroupType } = this.creation;
+    const { clubName, selectedSports, selectedGroupType } = this.creation.details;
     const isNameTooShort = clubName().trim().length < MIN_NAME_LENGTH;
     const isSportMissing = !selectedSports() && selectedGroupType() !== 'School';
     return isNameTooShort || isSportMissing;
@@ -89,9 +90,9 @@ export class CreateClubComponent {
   // Step 4: teams
   protected readonly areTeamsIncomplete = computed(
     () =>
-      !this.creation.listTeam()[0]?.teamName.trim() ||
-      this.creation.anyTeamLessThan5() ||
-      this.creation.hasDuplicateTeam(),
+      !this.creation.teams.listTeam()[0]?.teamName.trim() ||
+      this.creation.teams.anyTeamLessThan5() ||
+      this.creation.teams.hasDuplicateTeam(),
   );
 
   // Step 5: link for members
@@ -102,12 +103,12 @@ export class CreateClubComponent {
 
   protected changePhone(phone: PhoneValue | null): void {
     this.creation.refusedField.set(undefined);
-    this.creation.onPhoneChange(phone);
+    this.creation.details.onPhoneChange(phone);
   }
 
   protected selectSport(sportCodeId: number): void {
     const selectedSport = allSports.find((sport) => sport.sportCodeId === sportCodeId);
-    this.creation.selectedSports.set(selectedSport);
+    this.creation.details.selectedSports.set(selectedSport);
   }
 
   protected showMoreSports(): void {
@@ -120,14 +121,14 @@ export class CreateClubComponent {
 
   /** Changes the name of a team. There is always an empty field at the end for another team. */
   protected changeTeamName(changedIndex: number, teamName: string): void {
-    const teams = this.creation
+    const teams = this.creation.teams
       .listTeam()
       .map((team, index) => (index === changedIndex ? { ...team, teamName } : team));
     const isLastFieldUsed = !!teams.at(-1)?.teamName.trim();
     if (isLastFieldUsed) {
       teams.push({ teamName: '' });
     }
-    this.creation.listTeam.set(teams);
+    this.creation.teams.listTeam.set(teams);
   }
 
   /** Moves to the next team when somebody presses Enter, or "next" on a phone's keyboard. */

@@ -40,8 +40,10 @@ export class CustomiseClubComponent {
 
   protected readonly palettes = palettes;
   protected readonly canScan = 'mediaDevices' in navigator;
-  protected readonly isFromWebsite = computed(() => this.creation.selectedPalette() === COLOURS_FROM_WEBSITE);
-  protected readonly isFromKit = computed(() => this.creation.selectedPalette() === COLOURS_FROM_KIT);
+  protected readonly isFromWebsite = computed(
+    () => this.creation.look.selectedPalette() === COLOURS_FROM_WEBSITE,
+  );
+  protected readonly isFromKit = computed(() => this.creation.look.selectedPalette() === COLOURS_FROM_KIT);
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
@@ -51,18 +53,18 @@ export class CustomiseClubComponent {
     if (!palette) return;
 
     const { primary: bgColor, primaryContrast: textColor, secondary: highlight } = palette;
-    this.creation.setColours({ bgColor, textColor, highlight }, index);
+    this.creation.look.setColours({ bgColor, textColor, highlight }, index);
   }
 
   protected async scanKit(): Promise<void> {
     const club = this.creation.currentClub();
     if (!club) return;
 
-    const currentBranding = { ...club.branding, ...this.creation.branding() };
+    const currentBranding = { ...club.branding, ...this.creation.look.branding() };
     const scannedColours = await this.colourScanService.go(currentBranding, 'bgColor');
     if (scannedColours) {
       const tabBarLinks = scannedColours.textColor;
-      this.creation.setColours({ ...scannedColours, tabBarLinks }, COLOURS_FROM_KIT);
+      this.creation.look.setColours({ ...scannedColours, tabBarLinks }, COLOURS_FROM_KIT);
     }
   }
 
@@ -71,26 +73,26 @@ export class CustomiseClubComponent {
     const club = this.creation.currentClub();
     if (!club) return;
 
-    const previousWebsite = this.creation.websiteDomain() || club.websiteDomain;
+    const previousWebsite = this.creation.look.websiteDomain() || club.websiteDomain;
     const enteredWebsite = await this.askForWebsite(previousWebsite);
     if (enteredWebsite === undefined) return;
 
     if (enteredWebsite) {
-      this.creation.websiteDomain.set(enteredWebsite);
+      this.creation.look.websiteDomain.set(enteredWebsite);
     }
     const isSameWebsite = !enteredWebsite || enteredWebsite === previousWebsite;
     const keepsColours = this.isFromWebsite() && isSameWebsite;
     // A new club has grey colours at first. They are removed here, so that the dialog suggests those of the website.
-    const initialColours = keepsColours ? this.creation.branding() : NO_COLOURS;
+    const initialColours = keepsColours ? this.creation.look.branding() : NO_COLOURS;
     const currentClub = {
       ...club,
       branding: { ...club.branding, ...initialColours },
-      websiteDomain: this.creation.websiteDomain() || club.websiteDomain,
+      websiteDomain: this.creation.look.websiteDomain() || club.websiteDomain,
     };
     const { brandingColours } = await import('@app/settings/settings.screens');
     const chosenColours = await this.modals.open(brandingColours, { currentClub, onBoarding: true });
     if (chosenColours) {
-      this.creation.setColours(chosenColours, COLOURS_FROM_WEBSITE);
+      this.creation.look.setColours(chosenColours, COLOURS_FROM_WEBSITE);
     }
   }
 
@@ -105,7 +107,7 @@ export class CustomiseClubComponent {
 
   /** Checks whether the Twitter handle exists. If not, it offers similar ones. */
   protected async searchTwitter(): Promise<void> {
-    const handle = withoutAtSign(this.creation.twitter().trim());
+    const handle = withoutAtSign(this.creation.look.twitter().trim());
     if (!handle) return;
 
     const similarUsers = await this.account.searchTwitter(handle).catch(() => undefined);
@@ -131,7 +133,7 @@ export class CustomiseClubComponent {
 
     const chosenUser = await this.modals.open(twitterSearch, { twitterUsers });
     if (chosenUser?.screenName) {
-      this.creation.twitter.set(chosenUser.screenName.value);
+      this.creation.look.twitter.set(chosenUser.screenName.value);
     }
   }
 

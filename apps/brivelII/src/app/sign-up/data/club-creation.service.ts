@@ -1,6 +1,5 @@
 import { Location } from '@angular/common';
-import { computed, effect, inject, Service, signal } from '@angular/core';
-import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { effect, inject, Service, signal } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -17,35 +16,22 @@ import { ClubFolderService } from '@app/shared/data/club-folder.service';
 import { parsePhone, type PhoneValue } from '@app/shared/data/phone-value';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { brandPresets, isStockImage } from '@common/branding';
-import { countries, countryByCode } from '@common/countries';
 import { firstDefinedValue } from '@common/loadable';
-import { isLive } from '@common/members';
-import { SCHOOL } from '@common/sports';
-import { wait, withTimeout } from '@common/wait';
+import { wait } from '@common/wait';
 import type { Branding } from '@common/wire/club';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import type { CodeProof, FoundClub, NewClub, NewClubAnswer } from '@common/wire/sign-up';
+import type { CodeProof, NewClubAnswer } from '@common/wire/sign-up';
 import { NavController } from '@ionic/angular/nav-controller';
-import { catchError, filter, firstValueFrom, type Observable, of, switchMap, timeout, timer } from 'rxjs';
+import { filter, firstValueFrom, of, timeout } from 'rxjs';
 import { isCodeProof, noBackdropDismiss, type NotValid, validateSms } from '../sign-up.screens';
 import { removeStoredCampaign, storedCampaign } from './campaign';
-import { ClubSearchService } from './club-search.service';
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
-import {
-  allSports,
-  appPalette,
-  buildShortCode,
-  doMissingSlideStuff,
-  type Sport,
-  standardLogoForColour,
-  timezoneOfNewClub,
-} from './new-club';
+import { DRAFT_KEY, NewClubDetails, readStored } from './new-club-details';
+import { NewClubLook } from './new-club-look';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
+import { LOADING_TIMEOUT_MS, NewClubTeams, type NewTeam } from './new-club-teams';
 import { NewClubService } from './new-club.service';
 import { SqueezePageService } from './squeeze-page.service';
-
-export type GroupType = 'Club' | 'Team' | 'School';
 
 /** The steps for creating a club. From the step `Teams` on, the club exists on the server. */
 export const SignUpStep = {
@@ -59,43 +45,8 @@ export const SignUpStep = {
   Payments: 7,
 } as const;
 
-/** The minimum length of a club's name. Shorter names are hard to distinguish among thousands of clubs. */
-export const MIN_NAME_LENGTH = 5;
-const MAX_SIMILAR_CLUBS = 20;
-/** How long to wait for data that may not be on this device yet. */
-const LOADING_TIMEOUT_MS = 3000;
 const OPENING_TIMEOUT_MS = 30_000;
 const MAX_OPENING_ATTEMPTS = 3;
-
-/**
- * The storage key for what the person types before the club exists. It is kept after a reload, until the tab is closed.
- */
-const DRAFT_KEY = draftStorageKeys.newClub;
-interface Draft {
-  /**
-   * The id of the request. The server creates only one club for it, even if it is sent again with a corrected phone
-   * number.
-   */
-  uuid: string;
-  step: number;
-  firstName: string;
-  lastName: string;
-  email: string;
-  mobile: PhoneValue | null;
-  countryId: number;
-  choseCountry?: boolean;
-  groupType: GroupType | '';
-  clubName: string;
-  sportCodeId: number;
-  unanswered?: UnansweredRequests;
-}
-
-/** Requests to create a club that got no answer. The server may have created the club anyway. */
-interface UnansweredRequests {
-  titles: string[];
-  /** The codes of clubs that already had a similar name before the requests. */
-  others: string[];
-}
 
 /** The storage key for the setup of a club that already exists on the server. It is kept after a reload, too. */
 const SETUP_KEY = draftStorageKeys.newClubStep;
@@ -109,13 +60,6 @@ interface StoredSetup {
   websiteDomain: string;
   twitter: string;
   instagram: string;
-}
-
-/** A team in the form. If the team already exists on the server, `made` is its name there. */
-interface NewTeam {
-  teamName: string;
-  contactLabelId?: number;
-  made?: string;
 }
 
 /** Creates a club, from the person's details to the finished setup. Each welcome page has its own instance. */
@@ -136,13 +80,13 @@ export class ClubCreation {
   private readonly newClubs = inject(NewClubService);
   private readonly platform = inject(PlatformService);
   private readonly resolution = inject(ResolutionService);
-  private readonly clubSearch = inject(ClubSearchService);
   private readonly account = inject(UserAccountService);
   private readonly squeezePages = inject(SqueezePageService);
   private readonly toasts = inject(ToastService);
 
-  private readonly storedDraft = readStored<Draft>(DRAFT_KEY);
-  private uuid = this.storedDraft?.uuid ?? crypto.randomUUID();
+  readonly details = new NewClubDetails();
+  readonly teams = new NewClubTeams();
+  readonly look = new NewClubLook();
 
   readonly signUpStep = signal<number>(SignUpStep.Start);
   /** The step at which the person has started or resumed. They can't go back any further. */
@@ -153,55 +97,11 @@ export class ClubCreation {
   /** Returns whether the person wants to stay signed in. The component with this choice sets this function. */
   wantsToStaySignedIn: () => boolean = () => true;
 
-  readonly firstName = signal(this.storedDraft?.firstName ?? '');
-  readonly lastName = signal(this.storedDraft?.lastName ?? '');
-  readonly email = signal(this.storedDraft?.email ?? '');
-  readonly mobile = signal<PhoneValue | null>(this.storedDraft?.mobile ?? null);
-  readonly countryId = signal(this.storedDraft?.countryId ?? 0);
-  private readonly choseCountry = signal(!!this.storedDraft?.choseCountry);
-
   /** True if the person has an account but no club. Then the form also offers to join an existing club. */
   readonly isInNoClub = signal(false);
 
   /** The field that the server has refused. The error is shown beside it. */
   readonly refusedField = signal<NewClubAnswer['errorField']>(undefined);
-
-  readonly selectedGroupType = signal<GroupType | ''>(this.storedDraft?.groupType ?? '');
-
-  readonly clubName = signal(this.storedDraft?.clubName ?? '');
-  readonly selectedSports = signal<Sport | undefined>(
-    allSports.find(({ sportCodeId }) => sportCodeId === this.storedDraft?.sportCodeId),
-  );
-  private readonly unansweredRequests = signal<UnansweredRequests>(
-    this.storedDraft?.unanswered ?? { titles: [], others: [] },
-  );
-  private readonly similarClubs = toSignal(
-    toObservable(this.clubName).pipe(switchMap((name) => this.findSimilarClubs(name.trim()))),
-    { initialValue: [] },
-  );
-  /**
-   * Existing clubs with a similar name, which the person could join instead. The club that they are just creating is
-   * left out.
-   */
-  readonly clubData = computed(() => {
-    const { titles, others } = this.unansweredRequests();
-    const isBeingCreated = ({ club, title }: FoundClub) => titles.includes(title) && !others.includes(club);
-    return this.similarClubs()
-      .filter((club) => !isBeingCreated(club))
-      .slice(0, MAX_SIMILAR_CLUBS);
-  });
-
-  readonly listTeam = signal<NewTeam[]>([{ teamName: '' }]);
-  readonly anyTeamLessThan5 = computed(() =>
-    this.listTeam().some(({ teamName }) => !!teamName.trim() && teamName.trim().length < MIN_NAME_LENGTH),
-  );
-
-  /** Two teams with the same name would confuse new members. */
-  readonly hasDuplicateTeam = computed(() => {
-    const names = this.listTeam().map(({ teamName }) => teamName.trim().toLowerCase());
-    const enteredNames = names.filter(Boolean);
-    return new Set(enteredNames).size < enteredNames.length;
-  });
 
   /** True if the person has copied or shared the link for members. */
   readonly clickedShare = signal(false);
@@ -240,35 +140,12 @@ export class ClubCreation {
     await this.stepChange.run(nextStep, false);
   }
 
-  private findSimilarClubs(name: string): Observable<FoundClub[]> {
-    if (name.length < MIN_NAME_LENGTH) return of([]);
-
-    // Wait until the person pauses typing.
-    return timer(400).pipe(
-      switchMap(() => this.clubSearch.findByName(name)),
-      catchError(() => of([])),
-    );
-  }
-
   private storeDraft(): void {
-    const draft: Draft = {
-      uuid: this.uuid,
-      step: this.signUpStep(),
-      firstName: this.firstName(),
-      lastName: this.lastName(),
-      email: this.email(),
-      mobile: this.mobile(),
-      countryId: this.countryId(),
-      choseCountry: this.choseCountry(),
-      groupType: this.selectedGroupType(),
-      clubName: this.clubName(),
-      sportCodeId: this.selectedSports()?.sportCodeId ?? 0,
-      unanswered: this.unansweredRequests(),
-    };
-    if (draft.step === SignUpStep.Start) return;
+    const step = this.signUpStep();
+    if (step === SignUpStep.Start) return;
 
-    if (draft.step < SignUpStep.Teams) {
-      sessionStorage.setItem(DRAFT_KEY, JSON.stringify(draft));
+    if (step < SignUpStep.Teams) {
+      sessionStorage.setItem(DRAFT_KEY, JSON.stringify(this.details.createDraft(step)));
     }
     // The draft is kept until the club is open. After a reload, the same request can then be sent again.
     else if (this.currentClub()) {
@@ -280,12 +157,12 @@ export class ClubCreation {
     const setup: StoredSetup = {
       club: this.currentClub()?.club ?? '',
       step: this.signUpStep(),
-      teams: this.listTeam(),
-      branding: this.branding(),
-      palette: this.brandingUpdated() ? this.selectedPalette() : -1,
-      websiteDomain: this.websiteDomain(),
-      twitter: this.twitter(),
-      instagram: this.instagram(),
+      teams: this.teams.listTeam(),
+      branding: this.look.branding(),
+      palette: this.look.brandingUpdated() ? this.look.selectedPalette() : -1,
+      websiteDomain: this.look.websiteDomain(),
+      twitter: this.look.twitter(),
+      instagram: this.look.instagram(),
     };
     if (setup.club && setup.step >= SignUpStep.Teams) {
       sessionStorage.setItem(SETUP_KEY, JSON.stringify(setup));
@@ -300,23 +177,17 @@ export class ClubCreation {
 
     const hasClub = () => this.account.clubService.getClubs().length > 0;
     this.isInNoClub.set(!hasClub());
-    this.fillInEmptyDetails(founder);
+    this.details.fillInEmptyDetails(founder);
     const storedSetup = readStored<StoredSetup>(SETUP_KEY);
     if (storedSetup) {
       await this.waitUntilClubIsOpen(storedSetup.club);
     }
     const pendingStep = hasClub() ? await this.clubSetup.pendingStep() : undefined;
     if (pendingStep === undefined) {
-      this.signUpStep.set(this.storedDraft?.step || SignUpStep.Details);
+      this.signUpStep.set(this.details.storedDraft?.step || SignUpStep.Details);
     } else {
       await this.continueSetup(pendingStep, storedSetup);
     }
-  }
-
-  private fillInEmptyDetails(founder: CurrentUser): void {
-    this.firstName.update((typedName) => typedName || (founder.firstName ?? ''));
-    this.lastName.update((typedName) => typedName || (founder.lastName ?? ''));
-    this.email.update((typedEmail) => typedEmail || (founder.email ?? ''));
   }
 
   /** Waits a few seconds until this club is open. After a reload, a new club may not be on the device yet. */
@@ -409,44 +280,27 @@ export class ClubCreation {
   }
 
   /** Fills in the settings that the club already has. */
-  private useSettingsOfClub({ branding, socialHandles, registrationSettings }: ClubRecord): void {
-    if (!hasDefaultColours(branding)) {
-      this.branding.set(branding);
-    }
-    this.twitter.set(socialHandles?.twitter ?? '');
-    this.instagram.set(socialHandles?.instagram ?? '');
-    this.hasWaitingRoom.set(registrationSettings?.waitingRoom ?? true);
+  private useSettingsOfClub(club: ClubRecord): void {
+    this.look.useSettingsOfClub(club);
+    this.hasWaitingRoom.set(club.registrationSettings?.waitingRoom ?? true);
   }
 
   private restoreTypedValues(setup: StoredSetup): void {
-    this.listTeam.set(setup.teams);
+    this.teams.listTeam.set(setup.teams);
     const hasChosenColours = setup.palette >= 0;
     if (hasChosenColours) {
-      this.setColours(setup.branding, setup.palette);
+      this.look.setColours(setup.branding, setup.palette);
     }
-    this.websiteDomain.set(setup.websiteDomain);
-    this.twitter.set(setup.twitter);
-    this.instagram.set(setup.instagram);
+    this.look.websiteDomain.set(setup.websiteDomain);
+    this.look.twitter.set(setup.twitter);
+    this.look.instagram.set(setup.instagram);
   }
 
   private async firstStepToShow(pendingStep: number, club: ClubRecord | undefined): Promise<number> {
     if (pendingStep === SetupStep.Customise) return SignUpStep.Colours;
 
-    const hasTeams = await this.hasTeams(club);
+    const hasTeams = await this.teams.hasTeams(club);
     return hasTeams ? SignUpStep.Invitation : SignUpStep.Teams;
-  }
-
-  /** Whether the club already has teams, so that this step can be skipped. */
-  private async hasTeams(club: ClubRecord | undefined): Promise<boolean> {
-    if (club?.singleTeam) return true;
-
-    // The teams may have been created on another device in the meantime.
-    await withTimeout(this.labels.refreshLabels(), LOADING_TIMEOUT_MS);
-    const labelsOrTimeout = this.labels.currentContactLabels.pipe(
-      timeout({ first: LOADING_TIMEOUT_MS, with: () => of([]) }),
-    );
-    const contactLabels = await firstDefinedValue(labelsOrTimeout);
-    return contactLabels.some((label) => label.displayTeam && isLive(label));
   }
 
   private waitForSignedInUser(): Promise<CurrentUser | undefined> {
@@ -461,16 +315,8 @@ export class ClubCreation {
   /** Saves what the person has entered in this step. Returns false if this fails. */
   private async saveCurrentStep(nextStep: number): Promise<boolean> {
     const step = this.signUpStep();
-    if (step === SignUpStep.Teams) return this.saveTeams();
+    if (step === SignUpStep.Teams) return this.teams.saveTeams(this.currentClub()?.sportCodeId ?? 0);
     if (step === SignUpStep.Colours && nextStep === SignUpStep.Payments) return this.saveBranding();
-    return true;
-  }
-
-  private async saveTeams(): Promise<boolean> {
-    for (const team of this.listTeam()) {
-      const isSaved = await this.saveTeam(team);
-      if (!isSaved) return false;
-    }
     return true;
   }
 
@@ -478,41 +324,7 @@ export class ClubCreation {
     const club = this.currentClub();
     if (!club) return false;
 
-    const logo = this.logoMatchingColour(club, this.branding().bgColor);
-    const changes: Partial<ClubRecord> = {
-      branding: { ...club.branding, ...this.branding(), logo },
-      socialHandles: this.editedSocialHandles(club),
-    };
-    if (this.websiteDomain()) {
-      changes.websiteDomain = this.websiteDomain();
-    }
-    return this.saveClub(club, changes);
-  }
-
-  /** Creates or renames a team on the server. Removes it if the person has deleted its name. */
-  private async saveTeam(team: NewTeam): Promise<boolean> {
-    const name = team.teamName.trim();
-    const nameOnServer = team.made ?? '';
-    if (name === nameOnServer) return true;
-
-    if (!name) {
-      await this.removeTeam(this.listTeam().indexOf(team));
-      return true;
-    }
-
-    const contactLabel = await this.labels.updateContactLabel({
-      contactLabelId: team.contactLabelId ?? -1,
-      name,
-      parentContactLabelId: 0,
-      displayTeam: true,
-      displayRegistration: true,
-      sportCodeId: this.currentClub()?.sportCodeId ?? 0,
-    });
-    if (!contactLabel) return false;
-
-    const savedTeam = { teamName: name, contactLabelId: contactLabel.contactLabelId, made: name };
-    this.listTeam.update((teams) => teams.map((other) => (other === team ? savedTeam : other)));
-    return true;
+    return this.saveClub(club, this.look.createChanges(club));
   }
 
   private async createClub(): Promise<void> {
@@ -548,8 +360,7 @@ export class ClubCreation {
     } else if (mobile?.mobileVerified) {
       const isSignedIn = !!this.account.getCurrentUser().userAccountId;
       if (!isSignedIn) {
-        const staysSignedIn = true;
-        await this.signInFounder(founder, clubCode, staysSignedIn);
+        await this.signInFounder(founder, clubCode, { rememberMe: true });
       }
       await this.clubCreated(clubCode);
     } else if (previousCodeRequest) {
@@ -578,11 +389,11 @@ export class ClubCreation {
   }
 
   private async requestNewClub(): Promise<NewClubAnswer> {
-    const newClub = this.newClubObj();
-    const similarClubCodes = this.clubData().map(({ club }) => club);
-    const { titles, others } = this.unansweredRequests();
+    const newClub = this.details.newClubObj(this.founder);
+    const similarClubCodes = this.details.clubData().map(({ club }) => club);
+    const { titles, others } = this.details.unansweredRequests();
     // This is stored before the request, because the page may be reloaded before the answer arrives.
-    this.unansweredRequests.set({
+    this.details.unansweredRequests.set({
       titles: [...titles, newClub.title],
       others: [...others, ...similarClubCodes],
     });
@@ -593,41 +404,9 @@ export class ClubCreation {
     }
   }
 
-  private newClubObj(): NewClub {
-    const groupType = this.selectedGroupType();
-    // A sport that was chosen earlier doesn't apply to a school.
-    const sport = groupType === 'School' ? undefined : this.selectedSports();
-    const sportCodeId = sport?.sportCodeId ?? SCHOOL;
-    const { branding, ...defaultSettings } = doMissingSlideStuff(sportCodeId);
-    const title = this.clubName().trim();
-    const countryCode = countries.find(({ id }) => id === this.countryId())?.code ?? 'GB';
-    const newClub: NewClub = {
-      ...defaultSettings,
-      timezone: timezoneOfNewClub(countryCode),
-      uuid: this.uuid,
-      branding: JSON.stringify(branding),
-      club: buildShortCode(title),
-      sportCodeId,
-      title,
-      singleTeam: groupType === 'Team',
-      teamName: '',
-      schoolVoucher: groupType === 'School' ? 'true' : '',
-      firstName: this.firstName().trim(),
-      lastName: this.lastName().trim(),
-      email: this.email().trim(),
-      countryId: this.countryId(),
-      countryCode: countryCode.toLowerCase(),
-      mobileNumber: this.mobile()?.e164Number ?? '',
-    };
-    if (this.founder) {
-      newClub.userAccountId = this.founder.userAccountId;
-    }
-    return newClub;
-  }
-
   /** The founder with their new account. Their phone number isn't verified yet. */
   private founderWithAccount({ newClubBean, userHash }: NewClubAnswer): CurrentUser {
-    const typedNumber = this.mobile()?.e164Number ?? '';
+    const typedNumber = this.details.mobile()?.e164Number ?? '';
     const knownMobile = this.founder?.mobiles.find(
       ({ e164Number, number }) => (e164Number ?? number) === typedNumber,
     );
@@ -643,10 +422,10 @@ export class ClubCreation {
   private async signInFounder(
     { userAccountId, userHash }: Pick<CurrentUser, 'userAccountId' | 'userHash'>,
     lastClubCode: string,
-    staysSignedIn: boolean,
+    options: { rememberMe: boolean },
   ): Promise<void> {
     const loginDetails = { userAccountId, userHash, lastClubCode, noPushTokens: false };
-    await this.account.loginOnThisPage(loginDetails, { rememberMe: staysSignedIn });
+    await this.account.loginOnThisPage(loginDetails, options);
   }
 
   /** Asks for the code that was sent to the founder's phone, and signs them in. */
@@ -656,7 +435,7 @@ export class ClubCreation {
     const phoneNumber = mobile?.e164Number ?? mobile?.number ?? '';
     const result = await this.askForPhoneCode(phoneNumber, sentCode);
     if (isCodeProof(result)) {
-      await this.signInFounder(result, clubCode, this.wantsToStaySignedIn());
+      await this.signInFounder(result, clubCode, { rememberMe: this.wantsToStaySignedIn() });
       this.founder = (await this.waitForSignedInUser()) ?? this.founder;
       await this.clubCreated(clubCode);
     } else if (result?.mistyped) {
@@ -690,7 +469,7 @@ export class ClubCreation {
   ): Promise<void> {
     const correctNumber = await this.askForCorrectNumber(previousNumber);
     if (correctNumber) {
-      this.mobile.set(correctNumber);
+      this.details.mobile.set(correctNumber);
       await this.createClub();
     } else {
       await this.smsSent(clubCode, sentCode);
@@ -698,7 +477,7 @@ export class ClubCreation {
   }
 
   private async askForCorrectNumber(previousNumber: string): Promise<PhoneValue | undefined> {
-    const countryCode = this.mobile()?.countryCode ?? '';
+    const countryCode = this.details.mobile()?.countryCode ?? '';
     let correctNumber: PhoneValue | undefined;
     /** The alert stays open if this returns false. */
     const acceptNumber = ({ number }: { number: string }): boolean => {
@@ -725,7 +504,7 @@ export class ClubCreation {
    * finish it in the app.
    */
   private async stopWithoutVerification(clubCode: string): Promise<void> {
-    this.uuid = crypto.randomUUID();
+    this.details.uuid = crypto.randomUUID();
     sessionStorage.removeItem(DRAFT_KEY);
     void this.toasts.presentToast('signUp.mobileError');
     const { userAccountId } = this.account.getCurrentUser();
@@ -743,8 +522,8 @@ export class ClubCreation {
 
   /** Opens the new club, and continues with its setup. */
   private async clubCreated(clubCode: string): Promise<void> {
-    this.uuid = crypto.randomUUID();
-    this.unansweredRequests.set({ titles: [], others: [] });
+    this.details.uuid = crypto.randomUUID();
+    this.details.unansweredRequests.set({ titles: [], others: [] });
     const { freeFolderCode, referrer } = this.campaign;
     if (!freeFolderCode) {
       this.signUpStep.set(SignUpStep.Teams);
@@ -817,39 +596,6 @@ export class ClubCreation {
     this.signUpStep.set(SignUpStep.Invitation);
   }
 
-  /**
-   * Removes a team. If the person has returned to this step, the team may already exist on the server and is deleted
-   * there, too.
-   */
-  async removeTeam(index: number): Promise<void> {
-    const previousTeams = this.listTeam();
-    const remainingTeams = previousTeams.filter((_, otherIndex) => otherIndex !== index);
-    this.listTeam.set(remainingTeams.length ? remainingTeams : [{ teamName: '' }]);
-    const contactLabelId = previousTeams[index]?.contactLabelId;
-    if (!contactLabelId) return;
-
-    const result = await this.labels.deleteContactLabel(contactLabelId);
-    if (result !== 'Success') {
-      this.listTeam.set(previousTeams);
-    }
-  }
-
-  // ---- Colours and social networks ----
-
-  readonly branding = signal<Branding>({});
-  /** Where the colours come from: an index in `palettes`, or a special number for the website or the shirt. */
-  readonly selectedPalette = signal(-1);
-  readonly brandingUpdated = signal(false);
-  readonly websiteDomain = signal('');
-  readonly twitter = signal('');
-  readonly instagram = signal('');
-
-  setColours({ bgColor, textColor, highlight, tabBarLinks }: Branding, selectedPalette: number): void {
-    this.branding.set({ bgColor, textColor, highlight, tabBarLinks: tabBarLinks ?? textColor });
-    this.selectedPalette.set(selectedPalette);
-    this.brandingUpdated.set(true);
-  }
-
   /** Saves changes to the new club. Returns false if this fails. The person has then already seen an error message. */
   private async saveClub({ club }: ClubRecord, changes: Partial<ClubRecord>): Promise<boolean> {
     const savedClub = await this.account.updateClubWS(changes, club, 'below');
@@ -857,21 +603,6 @@ export class ClubCreation {
 
     this.currentClub.set(savedClub);
     return true;
-  }
-
-  /** The club's own logo, or if it has none, a standard logo that matches the colours. */
-  private logoMatchingColour({ branding, sportCodeId }: ClubRecord, bgColor = ''): string | undefined {
-    return isStockImage(branding.logo) ? standardLogoForColour(bgColor, sportCodeId) : branding.logo;
-  }
-
-  private editedSocialHandles({ socialHandles }: ClubRecord) {
-    return { ...socialHandles, twitter: this.twitter().trim(), instagram: this.instagram().trim() };
-  }
-
-  private hasEditedSocialHandles(club: ClubRecord): boolean {
-    const { twitter = '', instagram = '' } = club.socialHandles ?? {};
-    const edited = this.editedSocialHandles(club);
-    return edited.twitter !== twitter || edited.instagram !== instagram;
   }
 
   /**
@@ -882,28 +613,11 @@ export class ClubCreation {
     const club = this.currentClub();
     if (!club) return;
 
-    const changes: Partial<ClubRecord> = {};
-    if (hasDefaultColours(club.branding)) {
-      changes.branding = this.brandingOfPreview(club);
-    }
-    if (this.hasEditedSocialHandles(club)) {
-      changes.socialHandles = this.editedSocialHandles(club);
-    }
-    if (this.websiteDomain()) {
-      changes.websiteDomain = this.websiteDomain();
-    }
+    const changes = this.look.createChangesWithoutChoice(club);
     const hasChanges = Object.keys(changes).length > 0;
     if (hasChanges) {
       await this.saveClub(club, changes);
     }
-  }
-
-  /** The chosen colours. The app's own colours replace those that are missing. */
-  private brandingOfPreview(club: ClubRecord): Branding {
-    const { bgColor = appPalette.primary, highlight = appPalette.secondary } = this.branding();
-    const { textColor = appPalette.primaryContrast, tabBarLinks = textColor } = this.branding();
-    const logo = this.logoMatchingColour(club, bgColor);
-    return { ...club.branding, bgColor, highlight, textColor, tabBarLinks, logo };
   }
 
   // ---- Last step ----
@@ -970,31 +684,5 @@ export class ClubCreation {
       email: action === 'sentEmail',
     };
     await this.modals.open(validateSms, inputs, noBackdropDismiss);
-  }
-
-  /** Selects the country of the phone number, unless the person has chosen another one. */
-  onPhoneChange(phone: PhoneValue | null): void {
-    this.mobile.set(phone);
-    const country = phone && countryByCode(phone.countryCode);
-    if (country && !this.choseCountry()) {
-      this.countryId.set(country.id);
-    }
-  }
-
-  chooseCountry(countryId: number): void {
-    const isCountryChosen = countryId > 0;
-    this.choseCountry.set(isCountryChosen);
-    this.countryId.set(countryId);
-  }
-}
-
-/** Whether the club still has the grey colours that every new club gets. */
-const hasDefaultColours = ({ bgColor }: Branding) => bgColor === brandPresets[0]?.bgColor;
-
-function readStored<Value>(storageKey: string): Value | undefined {
-  try {
-    return JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
   }
 }

@@ -30,7 +30,7 @@ async function load(clubs: FoundClub[]) {
   const creation = TestBed.runInInjectionContext(() => new ClubCreation());
   const offered = () => {
     TestBed.tick();
-    return creation.clubData().map(({ club }) => club);
+    return creation.details.clubData().map(({ club }) => club);
   };
   return { creation, offered };
 }
@@ -38,7 +38,7 @@ async function load(clubs: FoundClub[]) {
 it('doesn’t suggest the club that is just being created, if the answer of the server got lost', async () => {
   const clubs = [rovers('rovers')];
   const { creation, offered } = await load(clubs);
-  creation.clubName.set('Riverside Rovers ');
+  creation.details.clubName.set('Riverside Rovers ');
   creation.signUpStep.set(3);
   await vi.waitFor(() => expect(offered()).toEqual(['rovers']));
   vi.spyOn(TestBed.inject(NewClubService), 'create').mockImplementation(async () => {
@@ -58,17 +58,17 @@ it('creates the club in the chosen country, even if the phone number is from ano
   const phone = parsePhone('07700 900123', 'GB') ?? null;
   const { creation } = await load([]);
   creation.signUpStep.set(1);
-  creation.onPhoneChange(phone);
-  expect(creation.countryId()).toBe(countryByCode('GB')?.id);
+  creation.details.onPhoneChange(phone);
+  expect(creation.details.countryId()).toBe(countryByCode('GB')?.id);
   const spain = countryByCode('ES')?.id ?? 0;
-  creation.chooseCountry(spain);
-  creation.onPhoneChange(phone);
-  expect(creation.countryId()).toBe(spain);
+  creation.details.chooseCountry(spain);
+  creation.details.onPhoneChange(phone);
+  expect(creation.details.countryId()).toBe(spain);
 
   TestBed.tick();
   const again = await load([]);
-  again.creation.onPhoneChange(phone);
-  expect(again.creation.countryId()).toBe(spain);
+  again.creation.details.onPhoneChange(phone);
+  expect(again.creation.details.countryId()).toBe(spain);
 });
 
 it('uses the colours from the preview if this step is postponed', async () => {
@@ -95,7 +95,7 @@ it('uses the colours from the preview if this step is postponed', async () => {
   expect(saving).not.toHaveBeenCalled();
 
   // The website was typed before the step was postponed, so it is saved.
-  creation.websiteDomain.set('https://saltmarsh.example');
+  creation.look.websiteDomain.set('https://saltmarsh.example');
   await creation.customiseLater();
   expect(saving.mock.lastCall?.[0]).toEqual({ websiteDomain: 'https://saltmarsh.example' });
 });
@@ -111,7 +111,7 @@ it('shows the same colours after a reload if the club has none yet', async () =>
     updateClub({ ...clubService.getCurrentClub(), branding: look }, 'saltmarsh');
     const creation = TestBed.runInInjectionContext(() => new ClubCreation());
     await creation.resume();
-    return creation.branding();
+    return creation.look.branding();
   };
   expect(await branding({ ...brandPresets[0] })).toEqual({});
   expect(await branding({ bgColor: '#0b234e' })).toEqual({ bgColor: '#0b234e' });
