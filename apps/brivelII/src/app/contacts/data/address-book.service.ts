@@ -104,7 +104,7 @@ export class AddressBookService extends AddressBook {
       return false;
     }
 
-    await this.mergeServerContacts([contact]);
+    await this.missingMembers.mergeServerContacts([contact]);
     const wasInvitationSent = contact.address.invitationDateTimestamp > 0;
     const successText = wasInvitationSent ? 'contacts.inviteSent' : 'contacts.userAdded';
     void showResult('', this.language.text(successText, name));
@@ -162,7 +162,7 @@ export class AddressBookService extends AddressBook {
     if (!answer.contact || wasJustInvited) {
       return this.toasts.presentToast(text('waitAnHour'), text('reInvite'));
     }
-    await this.mergeServerContacts([answer.contact]);
+    await this.missingMembers.mergeServerContacts([answer.contact]);
     return this.toasts.presentToast(this.language.text('contacts.inviteSent', name));
   }
 
@@ -179,7 +179,7 @@ export class AddressBookService extends AddressBook {
     const now = Date.now();
     // Some lists read the date from `address`, so it has to be set there as well.
     const deletedMember = { ...member, deleted: now, address: { ...member.address, deleted: now } };
-    await this.mergeServerContacts([deletedMember]);
+    await this.missingMembers.mergeServerContacts([deletedMember]);
     this.teamMembershipsChanged.next();
     return deletedMember;
   }
@@ -266,7 +266,7 @@ export class AddressBookService extends AddressBook {
       this.announceConfirmation(update);
     }
     const contacts = answer.contacts ?? [];
-    await this.mergeServerContacts(contacts);
+    await this.missingMembers.mergeServerContacts(contacts);
     return contacts;
   }
 
@@ -323,7 +323,7 @@ export class AddressBookService extends AddressBook {
     const answer = await toastOnError(this.toasts, request);
     if (!answer) return false;
 
-    await this.mergeServerContacts([answer.contact]);
+    await this.missingMembers.mergeServerContacts([answer.contact]);
     return 'success';
   }
 

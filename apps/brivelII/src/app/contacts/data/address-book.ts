@@ -36,6 +36,7 @@ import {
   timer,
 } from 'rxjs';
 import { ClubMembersService } from './club-members.service';
+import { isInIframe, logUnexpectedError, MissingMembersService } from './missing-members.service';
 import { StoredContactsService } from './stored-contacts.service';
 import { createEmptyAddress, ensureAddress } from './with-address';
 
@@ -43,20 +44,15 @@ import { createEmptyAddress, ensureAddress } from './with-address';
 const SYNC_PAUSE_MS = 2000;
 /** For a minute after the app has started, other work comes before the first complete sync. */
 const START_UP_DURATION_MS = MINUTE_MS;
-/** How long to wait before the same missing member is requested again. There may be no such member. */
-const UNKNOWN_MEMBER_RETRY_MS = MINUTE_MS;
 /** The shortest time between two syncs while the club is open. */
 const MIN_RESYNC_INTERVAL_MS = MINUTE_MS;
 /** The delay before another attempt if the club's members couldn't be loaded. */
 const FAILED_SYNC_RETRY_MS = 10_000;
-const MEMBERS_PER_REQUEST = 50;
 /** If support staff have fewer contacts than this, the clubs' administrators haven't been loaded yet. */
 const MIN_SUPPORT_CONTACTS = 5;
 /** The server sends all members if the time of the last sync is -1. */
 const FULL_SYNC = -1;
 const ARCHIVED_USER_ID = 100;
-
-const isInIframe = () => window.self !== window.top;
 
 interface Sync {
   club: string;
@@ -79,14 +75,13 @@ export abstract class AddressBook {
   private readonly basics = inject(ClubBasicsService);
   private readonly firstView = inject(FirstViewService);
   private readonly publishing = inject(EventPublishService);
+  protected readonly missingMembers = inject(MissingMembersService);
 
   /** `start` is when the app started. `ready` is how many milliseconds later the first sync of changes began. */
   readonly addressBook: { start: number; count: number; ready?: number } = { start: Date.now(), count: 0 };
 
   /** The club's members, or undefined until they have loaded. */
   readonly viewAddressBook: Observable<Contact[] | undefined> = this.storedContacts.contacts;
-
-  private readonly areMembersVisible = this.clubs.createClubState<boolean>();
   private readonly areMembersUsable = this.clubs.createClubState<boolean>();
   private readonly areAllMembersLoaded = this.clubs.createClubState<boolean>();
   readonly isMemberListOpen = new BehaviorSubject(false);
@@ -95,7 +90,7 @@ export abstract class AddressBook {
   private readonly latestClubRecord = this.clubs.createClubState<ClubRecord>();
 
   /** True while `viewAddressBook` contains the club's members. */
-  readonly addressBookReady = observeFlag(this.areMembersVisible);
+  readonly addressBookReady = observeFlag(this.missingMembers.areMembersVisible);
   /** True as soon as pages may show the members that have loaded so far. The list may still be incomplete. */
   readonly fullAddressBookReady = observeFlag(this.areMembersUsable);
   /** True once the list of members is complete, except for changes since the last sync. */
@@ -110,17 +105,6 @@ export abstract class AddressBook {
 
   private lastSync?: Sync;
 
-  /** People who were requested but aren't in the address book, such as former members in a chat. */
-  private readonly contactsOutsideAddressBook = this.clubs.createClubState<Map<number, Contact>>();
-  /** When each member was last requested, by their id. */
-  private readonly requestedAt = new Map<number, number>();
-  private readonly missingMemberIds = new Set<number>();
-  private isFetchingMissing = false;
-
-  /** New records that wait to be merged into the address book, by the member's id. */
-  private readonly pendingContacts = new Map<number, Contact>();
-  private readonly pendingContactsAdded = new Subject<void>();
-
   /** Emits the code of a club whose first complete sync has failed. */
   private readonly failedFirstSyncs = new Subject<string>();
 
@@ -133,9 +117,6 @@ export abstract class AddressBook {
   constructor() {
     this.clubs.currentClubChanges.subscribe(() => this.openCurrentClub());
     this.basics.retry.subscribe(() => this.retryFamily());
-    this.pendingContactsAdded
-      .pipe(throttleTime(500, asyncScheduler, { leading: true, trailing: true }))
-      .subscribe(() => this.runInBackground(this.mergePendingContacts()));
     this.storedContacts.rightsChanged.subscribe(() => this.runInBackground(this.syncWithServer(FULL_SYNC)));
     this.syncAfterTeamChanges();
     this.retryFailedFirstSyncs();
@@ -144,16 +125,14 @@ export abstract class AddressBook {
   }
 
   private openCurrentClub(): void {
-    this.requestedAt.clear();
-    this.missingMemberIds.clear();
-    this.pendingContacts.clear();
+    this.missingMembers.forgetRequests();
     this.lastSyncTime = -1;
     this.runInBackground(this.initStoredContacts());
   }
 
   /** Shows the members that the device has stored, and then syncs them with the server. */
   private async initStoredContacts(): Promise<void> {
-    this.areMembersVisible.next(false);
+    this.missingMembers.areMembersVisible.next(false);
     this.areMembersUsable.next(false);
     await this.waitForClub();
     const { club } = this.currentClub;
@@ -165,7 +144,7 @@ export abstract class AddressBook {
 
     const hasStoredMembers = await this.storedContacts.loadContacts(isFamilyShown);
     if (hasStoredMembers) {
-      this.areMembersVisible.next(true);
+      this.missingMembers.areMembersVisible.next(true);
       this.basics.familyLoaded.next(true);
       // Without a completed sync, the device may only know some of the members.
       const lastSyncedAt = await this.store.getClubSyncTime(SyncTimeKey.addressBookSyncTime);
@@ -195,7 +174,7 @@ export abstract class AddressBook {
     const storedDependants = dependants.filter((contact) => contact !== undefined);
     if (storedDependants.length < dependantIds.length) return false;
 
-    this.addContactsOutsideAddressBook([person, ...storedDependants]);
+    this.missingMembers.addContactsOutsideAddressBook([person, ...storedDependants]);
     this.account.processContactIsMe([person]);
     this.basics.familyLoaded.next(true);
     return true;
@@ -244,11 +223,11 @@ export abstract class AddressBook {
   private mergePushedContacts(): void {
     const methods = ['acceptedUser', 'activateUser', 'labelUser'] as const;
     merge(...methods.map((method) => this.socket.pushes(method)))
-      .pipe(filter(({ contact }) => !!this.findKnownContact(contact.userAccountId)))
-      .subscribe(({ contact }) => this.pushContactsToMerge([ensureAddress(contact)]));
+      .pipe(filter(({ contact }) => !!this.missingMembers.findKnownContact(contact.userAccountId)))
+      .subscribe(({ contact }) => this.missingMembers.pushContactsToMerge([ensureAddress(contact)]));
   }
 
-  private runInBackground(work: Promise<unknown>): void {
+  runInBackground(work: Promise<unknown>): void {
     runInBackground(work, 'The address book');
   }
 
@@ -285,14 +264,14 @@ export abstract class AddressBook {
    * prevents the request.
    */
   getContactSync(userAccountId: number, noFetch = false): Contact | undefined {
-    const contact = this.findKnownContact(userAccountId);
+    const contact = this.missingMembers.findKnownContact(userAccountId);
     if (contact) return contact;
 
     const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
-    const areMembersReady = this.areMembersUsable.value && this.areMembersVisible.value;
+    const areMembersReady = this.areMembersUsable.value && this.missingMembers.areMembersVisible.value;
     const hasAddressBook = areMembersReady && this.storedContacts.list.length > 0;
     if (isSignedInPerson || (hasAddressBook && !noFetch)) {
-      this.queueMissingMember(userAccountId);
+      this.missingMembers.queueMissingMember(userAccountId);
     }
     return undefined;
   }
@@ -302,35 +281,10 @@ export abstract class AddressBook {
     return this.getContactSync(userAccountId, true);
   }
 
-  /** Requests a missing member. Several missing members share one request. */
-  private queueMissingMember(userAccountId: number): void {
-    const lastRequestedAt = this.requestedAt.get(userAccountId) ?? 0;
-    const wasJustRequested = Date.now() - lastRequestedAt < UNKNOWN_MEMBER_RETRY_MS;
-    if (wasJustRequested) return;
-
-    this.requestedAt.set(userAccountId, Date.now());
-    this.missingMemberIds.add(userAccountId);
-    if (this.isFetchingMissing) return;
-
-    this.isFetchingMissing = true;
-    // While a list is rendered, it asks for many unknown members in a row. Wait for all of them, and send a single
-    // request.
-    queueMicrotask(() => void this.fetchMissingMembers());
-  }
-
-  private async fetchMissingMembers(): Promise<void> {
-    while (this.missingMemberIds.size) {
-      const ids = [...this.missingMemberIds];
-      this.missingMemberIds.clear();
-      await this.getMissingContactList(ids);
-    }
-    this.isFetchingMissing = false;
-  }
-
   /** Emits a member's record now and after every change. `members` are additional people to search. */
   getContact(userAccountId: number, members?: Contact[]): Observable<Contact | undefined> {
     return combineLatest([this.viewAddressBook, this.linkToAllMembers]).pipe(
-      map(() => this.findKnownContact(userAccountId, members)),
+      map(() => this.missingMembers.findKnownContact(userAccountId, members)),
       distinctUntilChanged(),
     );
   }
@@ -339,9 +293,9 @@ export abstract class AddressBook {
    * Returns a list with the member, and requests them from the server if necessary. The list is empty if this fails.
    */
   async getMissingContact(userAccountId: number, forceReload = false): Promise<Contact[]> {
-    const knownContact = forceReload ? undefined : this.findKnownContact(userAccountId);
+    const knownContact = forceReload ? undefined : this.missingMembers.findKnownContact(userAccountId);
     if (knownContact) return [knownContact];
-    return this.loadContacts([userAccountId], forceReload);
+    return this.missingMembers.loadContacts([userAccountId], { mergeImmediately: forceReload });
   }
 
   /** Loads a member from the server, even if the app already has them. Returns undefined if this fails. */
@@ -354,17 +308,18 @@ export abstract class AddressBook {
    * Loads a member from the server. Returns undefined if there is no such member. Throws an error if the request fails.
    */
   async requestContact(userAccountId: number): Promise<Contact | undefined> {
-    const mergeImmediately = true;
-    const [contact] = await this.requestContacts([userAccountId], mergeImmediately);
+    const [contact] = await this.missingMembers.requestContacts([userAccountId], { mergeImmediately: true });
     return contact;
   }
 
   /** Loads members from the server, a limited number with each request. */
-  async getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
-    const ids = [...new Set(userAccountIds.slice(start))];
-    for (let index = 0; index < ids.length; index += MEMBERS_PER_REQUEST) {
-      await this.loadContacts(ids.slice(index, index + MEMBERS_PER_REQUEST));
-    }
+  getMissingContactList(userAccountIds: number[], start = 0): Promise<void> {
+    return this.missingMembers.getMissingContactList(userAccountIds, start);
+  }
+
+  /** Merges members' records that came with other data, at most twice a second. */
+  pushContactsToMerge(contacts: Contact[]): void {
+    this.missingMembers.pushContactsToMerge(contacts);
   }
 
   /** Loads the signed-in person and their children. Their teams decide which events and messages concern the person. */
@@ -374,45 +329,7 @@ export abstract class AddressBook {
     if (hasFailed) {
       this.basics.familyLoaded.next(undefined);
     }
-    const mergeImmediately = true;
-    await this.loadContacts(this.familyIds(), mergeImmediately);
-  }
-
-  /** Merges members' records that came with other data, at most twice a second. */
-  pushContactsToMerge(contacts: Contact[]): void {
-    for (const contact of contacts) {
-      // A newer record replaces an older one of the same member, and moves to the end.
-      this.pendingContacts.delete(contact.userAccountId);
-      this.pendingContacts.set(contact.userAccountId, contact);
-    }
-    this.pendingContactsAdded.next();
-  }
-
-  /** Merges the server's latest records. Drops older records of the same members that are waiting to be merged. */
-  protected async mergeServerContacts(contacts: readonly Contact[]): Promise<void> {
-    for (const { userAccountId } of contacts) {
-      this.pendingContacts.delete(userAccountId);
-    }
-    await this.clubMembers.mergeMembers(contacts);
-
-    const contactsNotStored = contacts.filter(({ userAccountId }) => !this.storedContacts.get(userAccountId));
-    if (contactsNotStored.length) {
-      this.addContactsOutsideAddressBook(contactsNotStored);
-      this.emitContactsAgain();
-    }
-  }
-
-  private addContactsOutsideAddressBook(contacts: readonly Contact[]): void {
-    const contactsById = new Map(this.contactsOutsideAddressBook.value);
-    for (const contact of contacts) {
-      contactsById.set(contact.userAccountId, contact);
-    }
-    this.contactsOutsideAddressBook.next(contactsById);
-  }
-
-  /** Emits the contacts again, so that pages look for missing people once more. */
-  private emitContactsAgain(): void {
-    this.storedContacts.showWithoutStoring((contact) => contact);
+    await this.missingMembers.loadContacts(this.missingMembers.familyIds(), { mergeImmediately: true });
   }
 
   updateContact(contact: Contact): Promise<void> {
@@ -481,7 +398,7 @@ export abstract class AddressBook {
       this.lastSync = { club, startedAt: Date.now(), changes };
       return await changes;
     } catch (error) {
-      this.logUnexpectedError(error);
+      logUnexpectedError(error);
       return undefined;
     }
   }
@@ -526,7 +443,7 @@ export abstract class AddressBook {
         isAdmin: true,
       }));
       await this.storedContacts.mergeContacts(contacts);
-      this.areMembersVisible.next(true);
+      this.missingMembers.areMembersVisible.next(true);
       this.areMembersUsable.next(true);
       this.areAllMembersLoaded.next(true);
     } catch (error) {
@@ -545,7 +462,7 @@ export abstract class AddressBook {
     const isPuppet = this.publishing.showPuppet();
     const isAppStarting = Date.now() - this.addressBook.start < START_UP_DURATION_MS;
     if (isAppStarting || isPuppet) {
-      this.areMembersVisible.next(true);
+      this.missingMembers.areMembersVisible.next(true);
       this.areMembersUsable.next(true);
     }
     if (isPuppet) return undefined;
@@ -557,7 +474,7 @@ export abstract class AddressBook {
   }
 
   private async getMeAndDependantsFresh(): Promise<void> {
-    await this.getMissingContactList(this.familyIds());
+    await this.missingMembers.getMissingContactList(this.missingMembers.familyIds());
     this.areAllMembersLoaded.next(true);
   }
 
@@ -572,14 +489,14 @@ export abstract class AddressBook {
     if (!this.account.isSupportUser() || !this.areAllMembersLoaded.value) return;
 
     const hasAdministrators = this.storedContacts.list.length >= MIN_SUPPORT_CONTACTS;
-    const canLoadWithoutThem = this.areMembersVisible.value && force;
+    const canLoadWithoutThem = this.missingMembers.areMembersVisible.value && force;
     if (!hasAdministrators && !canLoadWithoutThem) return;
     if (this.requestedSupportContactIds.has(targetUserAccountId) && !force) return;
 
     this.requestedSupportContactIds.add(targetUserAccountId);
     try {
       const { contact } = await this.socket.request('getSupportContact', { targetUserAccountId });
-      this.pushContactsToMerge([createNonMemberContact(contact, contact.addressBookId)]);
+      this.missingMembers.pushContactsToMerge([createNonMemberContact(contact, contact.addressBookId)]);
       this.areAllMembersLoaded.next(true);
     } catch (error) {
       await this.showRequestError(error);
@@ -592,84 +509,6 @@ export abstract class AddressBook {
     if (isWorthReporting(error)) {
       await this.toasts.presentToast(error.message);
     }
-  }
-
-  /** Finds a member in the data that the app has loaded. `members` are additional people to search. */
-  protected findKnownContact(userAccountId: number, members?: Contact[]): Contact | undefined {
-    const hasSameId = (contact: Contact) => contact.userAccountId === userAccountId;
-    return (
-      this.storedContacts.get(userAccountId) ??
-      members?.find(hasSameId) ??
-      this.clubMembers.list?.find(hasSameId) ??
-      this.contactsOutsideAddressBook.value?.get(userAccountId)
-    );
-  }
-
-  /** Requests members and merges them. People whom the server doesn't know are missing from the result. */
-  private async requestContacts(userAccountIds: number[], mergeImmediately: boolean): Promise<Contact[]> {
-    const now = Date.now();
-    for (const id of userAccountIds) {
-      this.requestedAt.set(id, now);
-    }
-    const { addressBookId } = this.currentClub;
-    const answer = await this.socket.request('getContacts', { addressBookId, userAccountIds });
-    const contacts = answer.contacts.map(ensureAddress);
-    if (mergeImmediately) {
-      this.runInBackground(this.mergeRequestedContacts(contacts));
-    } else {
-      this.pushContactsToMerge(contacts);
-    }
-    return contacts;
-  }
-
-  /** Requests members from the server. Returns an empty list if this fails. */
-  private async loadContacts(userAccountIds: number[], mergeImmediately = false): Promise<Contact[]> {
-    try {
-      return await this.requestContacts(userAccountIds, mergeImmediately);
-    } catch (error) {
-      const unknownFamilyIds = this.familyIds().filter((id) => !this.storedContacts.get(id));
-      const isFamilyMissing = unknownFamilyIds.some((id) => userAccountIds.includes(id));
-      if (isFamilyMissing && isWorthReporting(error)) {
-        this.basics.familyLoaded.next(false);
-      }
-      this.logUnexpectedError(error);
-      return [];
-    }
-  }
-
-  private async mergeRequestedContacts(contacts: readonly Contact[]): Promise<void> {
-    await this.mergeServerContacts(contacts);
-    this.areMembersVisible.next(true);
-    const { userAccountId } = this.account.getCurrentUser();
-    const includesSignedInPerson = contacts.some((contact) => contact.userAccountId === userAccountId);
-    if (includesSignedInPerson) {
-      this.basics.familyLoaded.next(true);
-    }
-  }
-
-  private async mergePendingContacts(): Promise<void> {
-    const contacts = [...this.pendingContacts.values()];
-    this.pendingContacts.clear();
-    if (!contacts.length) return;
-
-    await this.mergeServerContacts(contacts);
-    this.areMembersVisible.next(true);
-    if (this.account.isSupportUser() && !isInIframe()) {
-      await this.announceNewContacts(contacts);
-    }
-  }
-
-  private async announceNewContacts(contacts: readonly Contact[]): Promise<void> {
-    const [firstContact] = contacts;
-    const countOrName =
-      contacts.length > 1 ? contacts.length : `${firstContact?.firstName} ${firstContact?.lastName}`;
-    await this.toasts.presentToast(`Added ${countOrName} contacts to address Book`);
-  }
-
-  /** The ids of the signed-in person and their dependants. */
-  private familyIds(): number[] {
-    const { userAccountId, dependants } = this.account.getCurrentUser();
-    return [userAccountId, ...relativeIds(dependants, this.currentClub.addressBookId)];
   }
 
   /** Loads the members that have changed since a time. Returns undefined if this fails. */
@@ -688,8 +527,8 @@ export abstract class AddressBook {
         this.account.updateClub(updatedClub, this.currentClub.club);
         this.latestClubRecord.next(updatedClub);
       }
-      await this.mergeServerContacts(contacts);
-      this.areMembersVisible.next(true);
+      await this.missingMembers.mergeServerContacts(contacts);
+      this.missingMembers.areMembersVisible.next(true);
       this.areMembersUsable.next(true);
       this.areAllMembersLoaded.next(true);
       this.basics.familyLoaded.next(true);
@@ -732,18 +571,11 @@ export abstract class AddressBook {
     } else if (isFirstSyncMissing) {
       this.failedFirstSyncs.next(club);
     }
-    this.logUnexpectedError(error);
+    logUnexpectedError(error);
   }
 
   private waitForClub(): Promise<boolean> {
     return firstValueFrom(this.store.clubIsLoaded.pipe(filter(Boolean)));
-  }
-
-  /** Logs unexpected errors. Failed requests aren't logged, because they are normal without a connection. */
-  private logUnexpectedError(error: unknown): void {
-    if (!(error instanceof RequestError)) {
-      console.error('The address book failed', error);
-    }
   }
 }
 
