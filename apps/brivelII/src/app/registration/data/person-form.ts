@@ -23,6 +23,7 @@ export interface PersonControls {
   countryId?: FormControl<number | null>;
   registrationLabelIds?: FormControl<number[]>;
 }
+
 export type PersonForm = FormGroup<PersonControls>;
 
 const createTextControl = (...validators: ValidatorFn[]) =>

@@ -50,6 +50,7 @@ const MAX_OPENING_ATTEMPTS = 3;
 
 /** The storage key for the setup of a club that already exists on the server. It is kept after a reload, too. */
 const SETUP_KEY = draftStorageKeys.newClubStep;
+
 /** The step that the person has reached, and what they have typed. Some of it may not be saved on the server yet. */
 interface StoredSetup {
   club: string;

@@ -36,6 +36,7 @@ interface NewClubDraft {
   sportCodeId: number;
   unanswered?: UnansweredRequests;
 }
+
 /** Requests to create a club that got no answer. The server may have created the club anyway. */
 interface UnansweredRequests {
   titles: string[];

@@ -1,7 +1,5 @@
-import { DestroyRef, inject, Injector, Service } from '@angular/core';
-import { AppStateService } from '@app/platform/data/app-state.service';
+import { inject, Injector, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
-import { ToastService } from '@app/platform/data/toast.service';
 import {
   BehaviorSubject,
   distinctUntilChanged,
@@ -11,11 +9,8 @@ import {
   of,
   switchMap,
 } from 'rxjs';
-import type { EarlyConnection } from '../ahead';
 import { RequestError } from '../request-error';
-import type { StorageProblem } from './database';
-import { EarlyCalls } from './early-calls';
-import { packRows, unpackStoredRows } from './rows';
+import { packRows } from './rows';
 import {
   type Collection,
   collections,
@@ -27,37 +22,11 @@ import {
   type StoreWrite,
   type SyncTimeName,
 } from './schema';
-import type {
-  Answer,
-  Operation,
-  OperationParameters,
-  StoreReply,
-  StoreReport,
-  StoreRequest,
-} from './store-messages';
-
-/** The delay before another attempt to load the store's script. */
-const RESTART_DELAY_MS = 2000;
-/** Developers who use this port see in the console which calls take longer than `SLOW_CALL_MS`. */
-const DEBUG_PORT = '9999';
-const SLOW_CALL_MS = 5000;
-
-/** The worker, or its replacement on the main thread. */
-interface Store {
-  postMessage(request: StoreRequest): void;
-  onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
-}
+import { StoreCalls } from './store-calls';
+import type { Operation } from './store-messages';
 
 /** Where data is stored: in the person's own database ("master"), or in the database of the current club. */
 type Scope = 'master' | 'club';
-
-/** A call that the store hasn't answered completely yet. */
-interface PendingCall {
-  request: StoreRequest;
-  /** The rows that have arrived so far. Long lists come in several parts. */
-  rows: object[];
-  resolve: (result: unknown) => void;
-}
 
 /**
  * Reads and writes the databases on the device.
@@ -68,6 +37,9 @@ interface PendingCall {
  */
 @Service()
 export class StoreWorkerAdapterService {
+  private readonly injector = inject(Injector);
+  private readonly calls = new StoreCalls();
+
   private readonly masterLoaded = new BehaviorSubject(false);
   private readonly clubLoaded = new BehaviorSubject(false);
 
@@ -76,29 +48,10 @@ export class StoreWorkerAdapterService {
   /** True while the current club's database is open. */
   readonly clubIsLoaded = this.clubLoaded.pipe(distinctUntilChanged());
 
-  private store?: Store;
-  private readonly waitingCalls: PendingCall[] = [];
-  private readonly sentCalls = new Map<string, PendingCall>();
-  private earlyCalls?: EarlyCalls;
-  private hasStarted = false;
-  private hasAnswered = false;
-
   private rememberUser = false;
   private club = '';
   /** Increases with each session, so that a call can tell whether its session has ended. */
   private sessionNumber = 0;
-  private readonly destroyRef = inject(DestroyRef);
-  private readonly injector = inject(Injector);
-  private readonly reportedProblems = new Set<StorageProblem>();
-
-  constructor() {
-    this.startWorker();
-    // A page in the background may be closed at any time, so its changes are saved now.
-    inject(AppStateService)
-      .paused.pipe(filter(Boolean))
-      .subscribe(() => this.saveBeforePageCloses());
-    addEventListener('pagehide', () => this.saveBeforePageCloses());
-  }
 
   setRememberUser(remember: boolean): void {
     this.rememberUser = remember;
@@ -107,9 +60,9 @@ export class StoreWorkerAdapterService {
   /** Opens the person's own database. It is only stored on the device if the person chose to be remembered. */
   async initMasterDB(rememberUser = this.rememberUser): Promise<string> {
     this.startNewSession();
-    this.reportedProblems.clear();
+    this.calls.forgetReportedProblems();
     const { sessionNumber } = this;
-    const result = await this.genCall('initMasterDB', { rememberUser });
+    const result = await this.calls.call('initMasterDB', { rememberUser });
     if (sessionNumber === this.sessionNumber) {
       this.masterLoaded.next(true);
     }
@@ -121,7 +74,7 @@ export class StoreWorkerAdapterService {
     this.club = club;
     this.clubLoaded.next(false);
     const { sessionNumber } = this;
-    const result = await this.genCall('loadClubDataBase', { club, reload });
+    const result = await this.calls.call('loadClubDataBase', { club, reload });
     const isStillCurrent = sessionNumber === this.sessionNumber && club === this.club;
     if (isStillCurrent) {
       this.clubLoaded.next(true);
@@ -229,7 +182,7 @@ export class StoreWorkerAdapterService {
 
   /** When the data was last synced for the current club, in milliseconds since 1970. */
   getClubSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    const time = this.genCall('getSyncTime', { name, club: this.club });
+    const time = this.calls.call('getSyncTime', { name, club: this.club });
     return this.rejectIfOutdated('club', time);
   }
 
@@ -239,51 +192,51 @@ export class StoreWorkerAdapterService {
    */
   setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
     const storedTime = reset ? undefined : time;
-    const result = this.genCall('setSyncTime', { name, club: this.club, time: storedTime });
+    const result = this.calls.call('setSyncTime', { name, club: this.club, time: storedTime });
     return this.rejectIfOutdated('club', result);
   }
 
   getGlobalSyncTime(name: SyncTimeName): Promise<number | undefined> {
-    const time = this.genCall('getSyncTime', { name });
+    const time = this.calls.call('getSyncTime', { name });
     return this.rejectIfOutdated('master', time);
   }
 
   setGlobalSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
     const storedTime = reset ? undefined : time;
-    const result = this.genCall('setSyncTime', { name, time: storedTime });
+    const result = this.calls.call('setSyncTime', { name, time: storedTime });
     return this.rejectIfOutdated('master', result);
   }
 
   /** Removes all rows, but keeps the databases open. */
   nukeCollections(): Promise<void> {
-    return this.genCall('nukeCollections', undefined);
+    return this.calls.call('nukeCollections', undefined);
   }
 
   /** Saves all changes now. Otherwise, this happens every two seconds. */
   save(): Promise<void> {
-    return this.genCall('save', undefined);
+    return this.calls.call('save', undefined);
   }
 
   closeDatabases(): Promise<void> {
     this.startNewSession();
-    return this.genCall('closeDatabases', undefined);
+    return this.calls.call('closeDatabases', undefined);
   }
 
   /** Deletes everything that the device stores about the person. */
   remove(clubs: { club: string }[]): Promise<void> {
     this.startNewSession();
-    return this.genCall('remove', { clubs: clubs.map(({ club }) => club) });
+    return this.calls.call('remove', { clubs: clubs.map(({ club }) => club) });
   }
 
   /** Deletes all data that the app can load from the server again. Unsent data stays. */
   deleteSyncedData(clubs: { club: string }[]): Promise<void> {
     this.startNewSession();
-    return this.genCall('deleteSyncedData', { clubs: clubs.map(({ club }) => club) });
+    return this.calls.call('deleteSyncedData', { clubs: clubs.map(({ club }) => club) });
   }
 
   destroyDataBases(clubs: string[]): Promise<void> {
     this.startNewSession();
-    return this.genCall('destroyDataBases', { clubs });
+    return this.calls.call('destroyDataBases', { clubs });
   }
 
   private startNewSession(): void {
@@ -322,7 +275,7 @@ export class StoreWorkerAdapterService {
     parameters: object,
   ): Promise<Stored<StoreRows[C]>[]> {
     const allParameters = { collectionName, club: this.club, ...parameters };
-    const answer: Promise<unknown> = this.genCall(method, allParameters as never);
+    const answer: Promise<unknown> = this.calls.call(method, allParameters as never);
     const rows = answer.then((result) => result ?? []) as Promise<Stored<StoreRows[C]>[]>;
     return this.rejectIfOutdated(scopeOf(collectionName), rows);
   }
@@ -339,165 +292,7 @@ export class StoreWorkerAdapterService {
     });
     return withoutUnhandledError(checkedAnswer);
   }
-
-  /** Calls an operation of the store. The calls are sent one after another. */
-  private genCall<M extends Operation>(method: M, parameters: OperationParameters<M>): Promise<Answer<M>> {
-    return new Promise((resolve) => {
-      const request: StoreRequest = { method, uuid: crypto.randomUUID(), parameters };
-      const call: PendingCall = { request, rows: [], resolve: resolve as PendingCall['resolve'] };
-      const earlyCall = this.earlyCalls?.takeMatchingCall(request);
-      if (earlyCall) {
-        this.useEarlyReplies(call, earlyCall);
-      } else {
-        this.waitingCalls.push(call);
-        this.sendNextCall();
-      }
-    });
-  }
-
-  /**
-   * Answers a call with the replies to an equal call from before the start of the app. Missing replies are still on
-   * their way.
-   */
-  private useEarlyReplies(call: PendingCall, earlyCall: { uuid: string; replies: StoreReply[] }): void {
-    call.request.uuid = earlyCall.uuid;
-    this.sentCalls.set(earlyCall.uuid, call);
-    for (const reply of earlyCall.replies) {
-      this.handleReply(reply);
-    }
-  }
-
-  /** Sends a waiting call, unless the store is still working on another one. */
-  private sendNextCall(): void {
-    if (!this.sentCalls.size) {
-      this.sendFirstWaitingCall();
-    }
-  }
-
-  private sendFirstWaitingCall(): void {
-    if (!this.store) return;
-
-    const call = this.waitingCalls.shift();
-    if (!call) return;
-
-    this.sentCalls.set(call.request.uuid, call);
-    if (location.port === DEBUG_PORT) {
-      setTimeout(() => this.logSlow(call), SLOW_CALL_MS);
-    }
-    this.store.postMessage(call.request);
-  }
-
-  private logSlow({ request: { method, uuid } }: PendingCall): void {
-    if (this.sentCalls.has(uuid)) {
-      console.info('The store still works on', method, uuid);
-    }
-  }
-
-  /** Sends all waiting calls at once, because the page may be closing. */
-  private saveBeforePageCloses(): void {
-    void this.save();
-    while (this.store && this.waitingCalls.length) {
-      this.sendFirstWaitingCall();
-    }
-  }
-
-  private startWorker(): void {
-    try {
-      const earlyStore = this.takeEarlyStore();
-      const worker = earlyStore?.worker ?? createWorker();
-      worker.onerror = (event) => this.handleWorkerError(event);
-      if (earlyStore) {
-        this.earlyCalls = new EarlyCalls(earlyStore.calls);
-      }
-      this.useStore(worker);
-      for (const message of earlyStore?.messages ?? []) {
-        this.handleMessage(message);
-      }
-    } catch {
-      void this.startWithoutWorker();
-    }
-  }
-
-  /** Returns the worker that was started before the app, if there is one. It can only be taken over once. */
-  private takeEarlyStore(): EarlyConnection['store'] {
-    if (this.hasStarted) return undefined;
-
-    this.hasStarted = true;
-    return globalThis.earlyConnection?.store;
-  }
-
-  /** Runs the store on the main thread. All calls that the worker hasn't answered are sent again. */
-  private async startWithoutWorker(): Promise<void> {
-    console.info('Worker not supported');
-    this.store = undefined;
-    this.earlyCalls = undefined;
-    this.waitingCalls.unshift(...this.sentCalls.values());
-    this.sentCalls.clear();
-    try {
-      const { LocalStoreService } = await import('./local-store.service');
-      this.useStore(new LocalStoreService());
-    } catch {
-      // With a bad connection, neither the worker's script nor its replacement may load, so try again later.
-      setTimeout(() => this.startWorker(), RESTART_DELAY_MS);
-    }
-  }
-
-  private useStore(store: Store): void {
-    this.store = store;
-    store.onmessage = ({ data }) => this.handleMessage(data);
-    this.sendNextCall();
-  }
-
-  private handleMessage(message: StoreReply | StoreReport): void {
-    if ('problem' in message) {
-      this.reportProblem(message.problem);
-    } else if (this.sentCalls.has(message.uuid)) {
-      this.handleReply(message);
-    } else {
-      this.earlyCalls?.storeReply(message);
-    }
-  }
-
-  private handleWorkerError({ message }: ErrorEvent): void {
-    const canBrowserRunWorker = this.hasAnswered;
-    if (!canBrowserRunWorker) {
-      void this.startWithoutWorker();
-      return;
-    }
-
-    console.error('The store failed', message);
-    for (const { request } of this.sentCalls.values()) {
-      this.handleReply({ ...request, result: undefined });
-    }
-  }
-
-  private handleReply({ uuid, result, rows, isPart }: StoreReply): void {
-    this.hasAnswered = true;
-    const call = this.sentCalls.get(uuid);
-    if (!call) return;
-
-    if (rows) {
-      call.rows.push(...unpackStoredRows(rows));
-    }
-    const isComplete = !isPart;
-    if (isComplete) {
-      this.sentCalls.delete(uuid);
-      this.sendNextCall();
-      call.resolve(rows ? call.rows : result);
-    }
-  }
-
-  private reportProblem(problem: StorageProblem): void {
-    // The last save may end after the app was destroyed, when messages can't be shown any more.
-    if (this.reportedProblems.has(problem) || this.destroyRef.destroyed) return;
-
-    this.reportedProblems.add(problem);
-    void this.injector.get(ToastService).presentToastWithOptions(`store.${problem}`);
-  }
 }
-
-const createWorker = () =>
-  new Worker(new URL('./store.worker', import.meta.url), { type: 'module', name: 'store-worker' });
 
 function scopeOf(collectionName: Collection): Scope {
   return collections[collectionName].masterDb ? 'master' : 'club';
