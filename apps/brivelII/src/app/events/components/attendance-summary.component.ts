@@ -80,7 +80,7 @@ export class AttendanceSummaryComponent {
     const event = this.event();
     const isAttendance = this.isAttendance();
     const canSeeAllCounts = isAttendance || this.eventRights.canManage(event);
-    const countNames = visibleCounts(event, counts, isAttendance, canSeeAllCounts);
+    const countNames = visibleCounts(event, counts, { isAttendance, isManager: canSeeAllCounts });
     return countNames.map((name) => ({ name, count: counts[name], label: countLabel(name, event) }));
   });
 

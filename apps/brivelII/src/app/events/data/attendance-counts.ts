@@ -73,8 +73,7 @@ export function paidPlaceCount({ eventUsersData, spacesTaken = 0 }: EventFixture
 export function visibleCounts(
   event: Pick<EventFixture, 'eventType' | 'requiresPrepayment' | 'publishOptions'>,
   counts: AttendanceCounts,
-  isAttendance: boolean,
-  isManager = true,
+  { isAttendance, isManager = true }: { isAttendance: boolean; isManager?: boolean },
 ): AttendanceCountName[] {
   const seesTeam = isManager || !!event.publishOptions?.teamsheetVisible;
   const viewed = namesIf(isManager, 'viewed');

@@ -8,6 +8,7 @@ import { resultUnlessOffline } from '@app/shared/data/unless-offline';
 import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
+import { Task } from '@app/shared/task';
 import { withTimeout } from '@common/wait';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
@@ -53,7 +54,16 @@ export class EventSelectionService {
 
   /** The people whose selection is being changed. */
   readonly busyMemberIds = signal<ReadonlySet<number>>(new Set());
-  readonly teamSheetProcessing = signal(false);
+  private readonly publishing = new Task(async (event: EventFixture, team: EventUser[], notifyPlayers: boolean) => {
+    const publishing = this.publishTeam(event, team, notifyPlayers);
+    const result = await resultUnlessOffline(publishing, () => this.loader.isConnected());
+    if (result === 'waits') {
+      const isHiddenEvent = !!event.publishOptions?.draftEvent;
+      const message = isHiddenEvent ? 'events.detail.liveWaitsHere' : 'events.detail.liveWaits';
+      void this.toasts.presentToastWithOptions(message, undefined, undefined, 6000);
+    }
+  });
+  readonly teamSheetProcessing = this.publishing.running;
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
   /** The rows of the ticked people, without those whom another manager has selected or removed meanwhile. */
@@ -253,18 +263,7 @@ export class EventSelectionService {
     const choice = await this.teamsheets.askToSetLive(event, team);
     if (!choice) return;
 
-    this.teamSheetProcessing.set(true);
-    try {
-      const publishing = this.publishTeam(event, team, choice === 'notify');
-      const result = await resultUnlessOffline(publishing, () => this.loader.isConnected());
-      if (result === 'waits') {
-        const isHiddenEvent = !!event.publishOptions?.draftEvent;
-        const message = isHiddenEvent ? 'events.detail.liveWaitsHere' : 'events.detail.liveWaits';
-        void this.toasts.presentToastWithOptions(message, undefined, undefined, 6000);
-      }
-    } finally {
-      this.teamSheetProcessing.set(false);
-    }
+    await this.publishing.run(event, team, choice === 'notify');
   }
 
   private async publishTeam(event: EventFixture, team: EventUser[], notifyPlayers: boolean): Promise<void> {

@@ -145,14 +145,14 @@ it('counts the answers, and shows what matters for each type of event', () => {
     viewed: 1,
     paid: 0,
   });
-  expect(visibleCounts(training, { ...counts, attended: 0 }, false)).toEqual([
+  expect(visibleCounts(training, { ...counts, attended: 0 }, { isAttendance: false })).toEqual([
     'going',
     'maybe',
     'notGoing',
     'viewed',
     'invited',
   ]);
-  expect(visibleCounts(training, { ...counts, attended: 0 }, true)).toEqual([
+  expect(visibleCounts(training, { ...counts, attended: 0 }, { isAttendance: true })).toEqual([
     'attended',
     'going',
     'maybe',
@@ -160,12 +160,12 @@ it('counts the answers, and shows what matters for each type of event', () => {
     'viewed',
   ]);
   const sold = { ...training, requiresPrepayment: true };
-  expect(visibleCounts(sold, { ...counts, attended: 0 }, false)).toEqual(['paid', 'viewed', 'invited']);
+  expect(visibleCounts(sold, { ...counts, attended: 0 }, { isAttendance: false })).toEqual(['paid', 'viewed', 'invited']);
 
   const match = on(1, { eventType: 'Fixture' });
   const answers = ['going', 'maybe', 'notGoing', 'invited'];
-  expect(visibleCounts(match, counts, false, false)).toEqual(answers);
+  expect(visibleCounts(match, counts, { isAttendance: false, isManager: false })).toEqual(answers);
   const open = { ...match, publishOptions: { teamsheetVisible: true } } as EventFixture;
-  expect(visibleCounts(open, counts, false, false)).toEqual(['selected', ...answers]);
-  expect(visibleCounts(training, counts, false, false)).toEqual(answers);
+  expect(visibleCounts(open, counts, { isAttendance: false, isManager: false })).toEqual(['selected', ...answers]);
+  expect(visibleCounts(training, counts, { isAttendance: false, isManager: false })).toEqual(answers);
 });
