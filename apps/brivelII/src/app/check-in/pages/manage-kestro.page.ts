@@ -255,7 +255,7 @@ export class ManageKestroPage {
   /** The people who have checked in to the event without an invitation. */
   protected readonly uninvited = computed(() => {
     const checkIns = this.checkInData() ?? [];
-    const areInvitationsLoaded = !!this.event.value() && this.eventUserMap.hasUsers(this.eventId());
+    const areInvitationsLoaded = !!this.event.value() && this.eventUserMap.areInviteesLoaded(this.eventId());
     if (!areInvitationsLoaded || !this.canSeeInvited()) return [];
     return checkIns.filter(({ checked }) => !checked);
   });

@@ -40,7 +40,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         emptyTitle="clubPage.noCompetitions"
         emptyText="clubPage.noCompetitionsText"
         [value]="loadedCompetitions()"
-        (retry)="competitions.loadAgain()"
+        (retry)="competitions.reloadCompetitions()"
       />
     </ion-content>
   `,

@@ -16,7 +16,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type AttendanceCountName, countAttendance, visibleCounts } from '../data/attendance-counts';
+import { type AttendanceCountName, countAttendance, visibleCountNames } from '../data/attendance-counts';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
@@ -80,7 +80,7 @@ export class AttendanceSummaryComponent {
     const event = this.event();
     const isAttendance = this.isAttendance();
     const canSeeAllCounts = isAttendance || this.eventRights.canManage(event);
-    const countNames = visibleCounts(event, counts, { isAttendance, isManager: canSeeAllCounts });
+    const countNames = visibleCountNames(event, counts, { isAttendance, isManager: canSeeAllCounts });
     return countNames.map((name) => ({ name, count: counts[name], label: countLabel(name, event) }));
   });
 

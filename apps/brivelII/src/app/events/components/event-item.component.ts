@@ -41,7 +41,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventInviteesService } from '../data/event-invitees.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { invitedAmong } from '../data/invited';
+import { invitedFamilyMembers } from '../data/invited';
 import { availabilityPopover, openEventPath } from '../events.screens';
 import { AttendanceSummaryComponent } from './attendance-summary.component';
 import { AvailabilityViewComponent } from './availability-view.component';
@@ -138,7 +138,7 @@ export class EventItemComponent {
     this.eventRights.members();
     const me = this.eventRights.currentUser();
     const family = this.eventUtils.buildAvailabilityViews(event, me, this.currentClub(), this.labels());
-    return invitedAmong(family, event);
+    return invitedFamilyMembers(family, event);
   });
   protected readonly onlyPerson = computed(() =>
     this.shownPeople().length === 1 ? this.shownPeople()[0] : undefined,

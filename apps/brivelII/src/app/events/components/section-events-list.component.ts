@@ -141,7 +141,7 @@ export class SectionEventsListComponent {
   protected readonly loadNow = new Task(async () => {
     // Hide an earlier error, because it may belong to other teams.
     this.hasFailed.set(false);
-    const isLoaded = await this.section.load(this.currentDate());
+    const isLoaded = await this.section.reloadEvents(this.currentDate());
     this.hasFailed.set(!isLoaded);
   });
 

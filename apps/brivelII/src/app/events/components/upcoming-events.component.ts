@@ -44,7 +44,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { LATER_DAYS, NEAR_DAYS } from '../data/reach';
-import { eventSlides, type FamilyEvent, hasTeam, upcomingFamilyEvents } from '../data/upcoming';
+import { eventSlides, type FamilyEvent, isAnyoneInTeam, upcomingFamilyEvents } from '../data/upcoming';
 import { openEventPath, upcomingEventsPage } from '../events.screens';
 import { EventItemComponent } from './event-item.component';
 
@@ -242,7 +242,7 @@ export class UpcomingEventsComponent {
     const me = this.eventRights.currentUser();
     const childIds = relativeIds(me.dependants, this.currentClub().addressBookId);
     const children = childIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    return hasTeam([me, ...children], this.eventRights.allLabels() ?? []);
+    return isAnyoneInTeam([me, ...children], this.eventRights.allLabels() ?? []);
   });
 
   /**

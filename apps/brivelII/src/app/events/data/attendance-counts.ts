@@ -70,7 +70,7 @@ export function paidPlaceCount({ eventUsersData, spacesTaken = 0 }: EventFixture
  * The counts to show for an event, in their order. Only managers see how many people have viewed it. Other members see
  * the number of selected players only if the team is visible to them.
  */
-export function visibleCounts(
+export function visibleCountNames(
   event: Pick<EventFixture, 'eventType' | 'requiresPrepayment' | 'publishOptions'>,
   counts: AttendanceCounts,
   { isAttendance, isManager = true }: { isAttendance: boolean; isManager?: boolean },

@@ -242,7 +242,7 @@ export class AttendanceRegisterService {
     });
   }
 
-  async load(forceReload = false): Promise<void> {
+  async loadInvitees(forceReload = false): Promise<void> {
     if (this.isMissing()) {
       this.requestEventsAgain();
       return;

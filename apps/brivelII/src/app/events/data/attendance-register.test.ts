@@ -87,7 +87,7 @@ it('can mark people as present while the sign-outs are shown', async () => {
   const register = openRegister();
   register.ids.set([eventFixtureId]);
   TestBed.tick();
-  void register.load();
+  void register.loadInvitees();
   await vi.advanceTimersByTimeAsync(1000);
   register.isSignOuts.set(true);
   const [row] = register.rows().filter(({ isPresent }) => !isPresent);
@@ -109,7 +109,7 @@ it('shows marks that still wait from before a restart, and loads their results o
   const id = training.eventFixtureId;
   register.ids.set([id]);
   TestBed.tick();
-  await register.load();
+  await register.loadInvitees();
   await vi.advanceTimersByTimeAsync(4000);
   const [one, other, third] = register.rows().filter(({ isPresent }) => !isPresent);
   const people = [one!, other!].map(({ eventUser }) => eventUser.userAccountId);
@@ -201,7 +201,7 @@ it('says that an event can’t be found, and finds it at the next try', async ()
   };
   await settle();
   expect([register.isMissing(), register.registerEvents()]).toEqual([true, []]);
-  void register.load();
+  void register.loadInvitees();
   await settle();
   expect([register.isMissing(), register.registerEvents().length]).toEqual([false, 1]);
 });

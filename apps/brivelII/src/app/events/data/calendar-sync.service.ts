@@ -171,7 +171,7 @@ export class CalendarSyncService {
     if (hasChangedClub()) return false;
 
     const eventsWithInvited = events.filter(({ eventFixtureId }) =>
-      this.eventUserMap.hasUsers(eventFixtureId),
+      this.eventUserMap.areInviteesLoaded(eventFixtureId),
     );
     if (replacesCalendar || !isLoaded) {
       await this.storedEvents.replaceCalendar(events);

@@ -207,7 +207,7 @@ it('keeps what others change in an event while somebody answers a question about
   device.world.push('saveEvent', 'saltmarsh', { eventFixture: sendableEvent(changed) });
   await vi.advanceTimersByTimeAsync(100);
 
-  expect(await TestBed.inject(TeamsheetService).setDraft(seen, true)).toBe(true);
+  expect(await TestBed.inject(TeamsheetService).setHidden(seen, true)).toBe(true);
   await service.changeOptions(seen, { responseOptions: { cancelledMessage: 'Frost' } });
   expect(calendarOf(device.world, 'saltmarsh').events.get(seen.eventFixtureId)).toMatchObject({
     publishOptions: { ...changed.publishOptions, draftEvent: true },

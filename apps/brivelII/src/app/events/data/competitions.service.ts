@@ -59,7 +59,7 @@ export class CompetitionsService {
 
   /**
    * The competitions for a list on the screen, or false if they couldn't be loaded. The screen can then offer
-   * `loadAgain`.
+   * `reloadCompetitions`.
    */
   readonly competitionsOrFailure: Observable<Loadable<Competition[]>> = combineLatest([
     this.watchCompetitions,
@@ -76,7 +76,7 @@ export class CompetitionsService {
     const isEmbedded = window.self !== window.top;
     if (isEmbedded) return;
 
-    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.loadAgain());
+    this.store.clubIsLoaded.pipe(filter(Boolean)).subscribe(() => void this.reloadCompetitions());
     combineLatest([this.allCompetitions, this.eventUserMap.getClubCalendarEvents()])
       .pipe(auditTime(SHARED_REQUEST_MS))
       .subscribe(([competitions, events]) => {
@@ -91,7 +91,7 @@ export class CompetitionsService {
     }
   }
 
-  loadAgain(): Promise<void> {
+  reloadCompetitions(): Promise<void> {
     return this.loadOrReportFailure(() => this.loadStoredOrFetch());
   }
 
@@ -266,7 +266,7 @@ export class CompetitionsService {
     }
     // Load all competitions instead of storing only this one, because it would look like the complete list.
     this.lastFetch = undefined;
-    void this.loadAgain();
+    void this.reloadCompetitions();
   }
 
   /** Adds new competitions to the list, and replaces those that have changed. */

@@ -108,7 +108,7 @@ export class EventInviteesService {
   loadInviteesSoon(eventFixtureId: number, { forceReload = false, isAhead = false } = {}): void {
     // Check the stored event, too, because it may have lost its invited people since they were loaded.
     const isLoaded =
-      this.eventUserMap.hasUsers(eventFixtureId) &&
+      this.eventUserMap.areInviteesLoaded(eventFixtureId) &&
       !!this.knownEvents.findStoredEvent(eventFixtureId)?.eventUsersData;
     const isTooLong = isAhead && this.eventIdsWithLongLists.has(eventFixtureId);
     if (this.isPuppet || isTooLong || (isLoaded && !forceReload)) return;

@@ -260,7 +260,7 @@ it('says when the competitions couldn’t be loaded, and loads them at the next 
   expect(await competitions.saveCompetition(competition)).toMatchObject({ title: 'Harbour Cup' });
   await vi.advanceTimersByTimeAsync(100);
   expect(await listed()).toBe(false);
-  await competitions.loadAgain();
+  await competitions.reloadCompetitions();
   expect((await listed()) || []).toContainEqual(expect.objectContaining({ title: 'Harbour Cup' }));
 });
 

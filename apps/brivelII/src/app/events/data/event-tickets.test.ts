@@ -4,14 +4,14 @@ import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import {
-  amountFor,
-  type BookingRow,
   bookingRows,
   coveredPeople,
   familyTickets,
   numberGuests,
   remainingPlaces,
+  shareOfInvoice,
   ticketsCovering,
+  type BookingRow,
 } from './event-tickets';
 
 const [me, child, other] = [1, 2, 3];
@@ -106,7 +106,7 @@ it('finds one person’s share of an invoice for several', () => {
       ...item,
       stripeInvoiceProduct: { ...line, cost: 12 },
     }));
-    return amountFor({ ...bought, stripeInvoiceItems }, me);
+    return shareOfInvoice({ ...bought, stripeInvoiceItems }, me);
   };
   expect([asks([me, child]), asks([me, 0]), asks([me])]).toEqual([12, 12, 24]);
   expect(asks([0], { creatorId: child })).toBe(24);

@@ -141,7 +141,7 @@ export function coveredPeople(invoice: Invoice): CoveredPerson[] {
 }
 
 /** The part of an invoice that is for this person's own place. Other members and guests may be on the same invoice. */
-export function amountFor(invoice: Invoice, userAccountId: number): number {
+export function shareOfInvoice(invoice: Invoice, userAccountId: number): number {
   const { amount, partPaid = 0, stripeInvoiceItems: items } = invoice;
   const people = coveredPeople(invoice);
   const ownItems = items.filter((_, index) => people[index]?.userAccountId === userAccountId);

@@ -26,7 +26,7 @@ export class EventUserMapService {
   }
 
   /** Whether the invited people of an event were loaded, even if there are none. */
-  hasUsers(eventFixtureId: number): boolean {
+  areInviteesLoaded(eventFixtureId: number): boolean {
     return !!this.invitedByEvent.value?.has(eventFixtureId);
   }
 
@@ -37,7 +37,7 @@ export class EventUserMapService {
 
   /** Updates only events that are already in the map. */
   updateOnly(invitedLists: Iterable<readonly [number, EventUser[]]>): void {
-    this.updateMap([...invitedLists].filter(([eventFixtureId]) => this.hasUsers(eventFixtureId)));
+    this.updateMap([...invitedLists].filter(([eventFixtureId]) => this.areInviteesLoaded(eventFixtureId)));
   }
 
   getClubCalendarEvents(): Observable<ReadonlyMap<number, EventFixture>> {

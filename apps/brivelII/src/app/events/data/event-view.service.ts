@@ -24,7 +24,7 @@ import { EventFixtureUtilsService } from './event-fixture-utils.service';
 import { EventFixtureService } from './event-fixture.service';
 import type { InviteeOptions } from './event-invitees.service';
 import { EventRightsService } from './event-rights.service';
-import { invitedAmong } from './invited';
+import { invitedFamilyMembers } from './invited';
 import { inviteeLists } from './invitee-lists';
 import { sortInvitees, type SortChoice } from './invitee-order';
 import { isWithheld } from './merge-events';
@@ -137,7 +137,7 @@ export class EventViewService {
       this.currentClub(),
       this.oldAndNewContactLabels(),
     );
-    return invitedAmong(family, event);
+    return invitedFamilyMembers(family, event);
   });
 
   /** Whether to list parents who only accompany their child. Socials always list them. */

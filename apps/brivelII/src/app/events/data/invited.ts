@@ -69,7 +69,7 @@ export function withInvoices(event: EventFixture, paymentData: EventInvoiceSumma
  * Returns the family members who are invited to the event. Until the invited people are loaded, returns the whole
  * family.
  */
-export function invitedAmong<Person extends { userAccountId: number }>(
+export function invitedFamilyMembers<Person extends { userAccountId: number }>(
   family: readonly Person[],
   { eventUsersData, eventUserStatus }: Pick<EventFixture, 'eventUsersData' | 'eventUserStatus'>,
 ): Person[] {

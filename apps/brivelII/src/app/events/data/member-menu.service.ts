@@ -87,6 +87,47 @@ export class MemberMenuService {
     return actions;
   }
 
+  private paymentActions(row: InviteeRow, event: EventFixture): MemberAction[] {
+    const { eventUser } = row;
+    const { contact } = eventUser;
+    const isMatch = event.eventType === 'Fixture';
+    const actions: MemberAction[] = [];
+    if (this.view.canCollectMoney()) {
+      const canFine = isMatch || !contact || this.eventRights.canChargeAnyAmount(contact);
+      actions.push(
+        canFine ? { key: 'assignFine', run: () => this.fees.assignFine(contact, event) } : { key: 'noFine' },
+      );
+    }
+    if (contact && this.canCreateCreditNotes()) {
+      actions.push({ key: 'assignCreditNote', run: () => this.fees.assignCreditNote(contact, event) });
+    }
+    // Nobody has to pay for a cancelled event.
+    const canCharge = this.view.canCollectMoney() && !this.view.isCancelled();
+    const isTeamConfirmed = (event.teamConfirmed ?? -1) > 0;
+    if (canCharge && isMatch && isTeamConfirmed && isInTeam(row)) {
+      actions.push({
+        key: 'setUpMatchFee',
+        run: () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
+      });
+    }
+    if (canCharge && lacksTicket(event, eventUser)) {
+      actions.push({ key: 'assignTicket', run: () => this.assignTicket(eventUser, event) });
+    }
+    return actions;
+  }
+
+  private removalAction(row: InviteeRow, event: EventFixture): MemberAction {
+    if (!isInTeam(row)) {
+      return { key: 'remove', run: () => this.selection.remove(row), role: 'destructive' };
+    }
+    const isMatch = event.eventType === 'Fixture';
+    return {
+      key: isMatch ? 'unselect' : 'notAttended',
+      run: () => this.selection.unselect(row),
+      role: 'destructive',
+    };
+  }
+
   private async editEventRole({ eventUser }: InviteeRow): Promise<void> {
     const event = this.view.event();
     if (!event) return;
@@ -160,50 +201,9 @@ export class MemberMenuService {
     await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, messages[kind]);
   }
 
-  private paymentActions(row: InviteeRow, event: EventFixture): MemberAction[] {
-    const { eventUser } = row;
-    const { contact } = eventUser;
-    const isMatch = event.eventType === 'Fixture';
-    const actions: MemberAction[] = [];
-    if (this.view.canCollectMoney()) {
-      const canFine = isMatch || !contact || this.eventRights.canChargeAnyAmount(contact);
-      actions.push(
-        canFine ? { key: 'assignFine', run: () => this.fees.assignFine(contact, event) } : { key: 'noFine' },
-      );
-    }
-    if (contact && this.canCreateCreditNotes()) {
-      actions.push({ key: 'assignCreditNote', run: () => this.fees.assignCreditNote(contact, event) });
-    }
-    // Nobody has to pay for a cancelled event.
-    const canCharge = this.view.canCollectMoney() && !this.view.isCancelled();
-    const isTeamConfirmed = (event.teamConfirmed ?? -1) > 0;
-    if (canCharge && isMatch && isTeamConfirmed && isInTeam(row)) {
-      actions.push({
-        key: 'setUpMatchFee',
-        run: () => this.fees.setUpMatchFees(event.eventFixtureId, eventUser.userAccountId, event),
-      });
-    }
-    if (canCharge && lacksTicket(event, eventUser)) {
-      actions.push({ key: 'assignTicket', run: () => this.assignTicket(eventUser, event) });
-    }
-    return actions;
-  }
-
   private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {
     await this.fees.openChargePage(eventFixtureId, { people: [userAccountId] });
     await this.events.reloadPaymentData(eventFixtureId);
-  }
-
-  private removalAction(row: InviteeRow, event: EventFixture): MemberAction {
-    if (!isInTeam(row)) {
-      return { key: 'remove', run: () => this.selection.remove(row), role: 'destructive' };
-    }
-    const isMatch = event.eventType === 'Fixture';
-    return {
-      key: isMatch ? 'unselect' : 'notAttended',
-      run: () => this.selection.unselect(row),
-      role: 'destructive',
-    };
   }
 }
 

@@ -18,7 +18,7 @@ export class SampleMatchService {
 
   private onlyDoDemoFixtureOnce = false;
 
-  async createOnce(user: CurrentUser, club?: ClubRecord): Promise<boolean> {
+  async createSampleMatch(user: CurrentUser, club?: ClubRecord): Promise<boolean> {
     if (this.onlyDoDemoFixtureOnce || !club?.club) return false;
 
     this.onlyDoDemoFixtureOnce = true;

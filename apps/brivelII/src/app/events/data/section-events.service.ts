@@ -89,7 +89,7 @@ export class SectionEventsService {
   readonly rows = computed(() => filterEvents(this.viewEvents(), this.filter()));
 
   /** Loads the events around today and the given date again. Returns false if that fails. */
-  async load(date = Date.now()): Promise<boolean> {
+  async reloadEvents(date = Date.now()): Promise<boolean> {
     const month = this.dates.fromMillis(date);
     const monthRange = { from: month.startOf('month').toMillis(), to: month.endOf('month').toMillis() };
     const range = joinRanges(monthRange, initialRange(Date.now(), this.dates));

@@ -30,7 +30,7 @@ describe('the calendar of a section', () => {
 
   it('contains what its teams plan, whoever is invited, and follows changes', async () => {
     expect(section.viewEvents()).toBeUndefined();
-    expect(await section.load()).toBe(true);
+    expect(await section.reloadEvents()).toBe(true);
     expect(loaded()).toEqual(['2026-02-01', '2026-04-30']);
     const events = section.viewEvents() as EventFixture[];
     const teams = new Set(events.flatMap(({ contactLabelIds }) => contactLabelIds));
@@ -49,7 +49,7 @@ describe('the calendar of a section', () => {
     ['moved elsewhere', (known: StoredEvent) => ({ startDate: known.startDate + 200 * DAY_MS })],
     ['taken back as a draft', () => ({ publishOptions: { draftEvent: true } })],
   ])('removes an event that was %s without a push, once it is loaded again', async (_, change) => {
-    await section.load();
+    await section.reloadEvents();
     const ofOthers = ({ contactLabelIds }: EventFixture) => contactLabelIds.includes(team('Men’s 1sts'));
     const match = section.viewEvents()!.filter(ofOthers).at(-1)!;
     const { events } = calendarOf(device.world, 'saltmarsh');
@@ -58,7 +58,7 @@ describe('the calendar of a section', () => {
     const asked = vi.spyOn(TestBed.inject(SingleEventService), 'loadEvent');
     const look = async () => {
       await vi.advanceTimersByTimeAsync(MINUTE_MS);
-      await section.load();
+      await section.reloadEvents();
       await vi.advanceTimersByTimeAsync(1000);
     };
     await look();
@@ -73,7 +73,7 @@ describe('the calendar of a section', () => {
     const loader = TestBed.inject(LoaderService);
     loader.isConnected = () => Promise.resolve(false);
     device.setOnline(false);
-    const loading = section.load();
+    const loading = section.reloadEvents();
     await vi.advanceTimersByTimeAsync(2000);
     expect(await loading).toBe(true);
     const own = section.rows().length;
@@ -86,7 +86,7 @@ describe('the calendar of a section', () => {
   });
 
   it('loads month by month, counts the new events, and stays as it is when the server refuses', async () => {
-    await section.load();
+    await section.reloadEvents();
     const before = section.rows().length;
     const more = await section.loadFuture();
     expect(loaded()).toEqual(['2026-02-01', '2026-05-31']);

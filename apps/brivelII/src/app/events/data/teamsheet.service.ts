@@ -77,7 +77,7 @@ export class TeamsheetService {
     this.showSelectedCount(team.length - notSelected.length, notSelected, event);
     // The players have been notified, so they have to see the event.
     if (event.publishOptions?.draftEvent) {
-      await this.setDraft(event, false);
+      await this.setHidden(event, false);
     }
     return true;
   }
@@ -138,8 +138,8 @@ export class TeamsheetService {
   }
 
   /** Hides the event from invited people, or shows it to them. */
-  async setDraft(event: EventFixture, draftEvent: boolean): Promise<boolean> {
-    const savedEvent = await this.events.changeOptions(event, { publishOptions: { draftEvent } });
+  async setHidden(event: EventFixture, isHidden: boolean): Promise<boolean> {
+    const savedEvent = await this.events.changeOptions(event, { publishOptions: { draftEvent: isHidden } });
     return !!savedEvent;
   }
 }

@@ -6,9 +6,9 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { provideTranslateService } from '@ngx-translate/core';
 import { expect, it, vi } from 'vitest';
-import { countAttendance, visibleCounts } from './attendance-counts';
+import { countAttendance, visibleCountNames } from './attendance-counts';
 import type { InviteSummary } from './invite-summary';
-import { eventSlides, hasTeam, upcomingFamilyEvents } from './upcoming';
+import { eventSlides, isAnyoneInTeam, upcomingFamilyEvents } from './upcoming';
 
 const today = 1000 * DAY_MS;
 const clock = { today, now: today + DAY_MS / 2 };
@@ -99,7 +99,7 @@ it.each([
     label(13, { displayTeam: true, archiveSeasonId: 5 }),
   ];
   const place = { contactLabelId, deletedTimestamp: -1, clubRole: { [part]: true } };
-  expect(hasTeam([{ addressLabels: [place] } as unknown as Contact], labels)).toBe(expected);
+  expect(isAnyoneInTeam([{ addressLabels: [place] } as unknown as Contact], labels)).toBe(expected);
 });
 
 it('counts down in the largest unit that fits', () => {
@@ -145,14 +145,14 @@ it('counts the answers, and shows what matters for each type of event', () => {
     viewed: 1,
     paid: 0,
   });
-  expect(visibleCounts(training, { ...counts, attended: 0 }, { isAttendance: false })).toEqual([
+  expect(visibleCountNames(training, { ...counts, attended: 0 }, { isAttendance: false })).toEqual([
     'going',
     'maybe',
     'notGoing',
     'viewed',
     'invited',
   ]);
-  expect(visibleCounts(training, { ...counts, attended: 0 }, { isAttendance: true })).toEqual([
+  expect(visibleCountNames(training, { ...counts, attended: 0 }, { isAttendance: true })).toEqual([
     'attended',
     'going',
     'maybe',
@@ -160,12 +160,19 @@ it('counts the answers, and shows what matters for each type of event', () => {
     'viewed',
   ]);
   const sold = { ...training, requiresPrepayment: true };
-  expect(visibleCounts(sold, { ...counts, attended: 0 }, { isAttendance: false })).toEqual(['paid', 'viewed', 'invited']);
+  expect(visibleCountNames(sold, { ...counts, attended: 0 }, { isAttendance: false })).toEqual([
+    'paid',
+    'viewed',
+    'invited',
+  ]);
 
   const match = on(1, { eventType: 'Fixture' });
   const answers = ['going', 'maybe', 'notGoing', 'invited'];
-  expect(visibleCounts(match, counts, { isAttendance: false, isManager: false })).toEqual(answers);
+  expect(visibleCountNames(match, counts, { isAttendance: false, isManager: false })).toEqual(answers);
   const open = { ...match, publishOptions: { teamsheetVisible: true } } as EventFixture;
-  expect(visibleCounts(open, counts, { isAttendance: false, isManager: false })).toEqual(['selected', ...answers]);
-  expect(visibleCounts(training, counts, { isAttendance: false, isManager: false })).toEqual(answers);
+  expect(visibleCountNames(open, counts, { isAttendance: false, isManager: false })).toEqual([
+    'selected',
+    ...answers,
+  ]);
+  expect(visibleCountNames(training, counts, { isAttendance: false, isManager: false })).toEqual(answers);
 });

@@ -119,7 +119,7 @@ function hasToReact(event: EventFixture, place: EventUser | undefined): boolean 
 }
 
 /** Whether any of these people is on a team of this season, or manages one. */
-export function hasTeam(
+export function isAnyoneInTeam(
   people: readonly Pick<Person, 'addressLabels'>[],
   labels: readonly ContactLabel[],
 ): boolean {

@@ -35,7 +35,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { amountFor, coveredPeople } from '../data/event-tickets';
+import { coveredPeople, shareOfInvoice } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 
@@ -439,7 +439,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       if (!memberInvoices.length) return [];
 
       const totalFor = (charges: readonly Invoice[]) =>
-        sumAmounts(charges.map((invoice) => amountFor(invoice, memberId)));
+        sumAmounts(charges.map((invoice) => shareOfInvoice(invoice, memberId)));
       const hasChosenPrice = totalFor(firstInstalments(memberInvoices)) === matchFeeProduct?.cost;
       if (hasChosenPrice) return [];
 

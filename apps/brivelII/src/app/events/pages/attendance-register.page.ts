@@ -285,7 +285,7 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     });
     effect(() => {
       if (foundEventCount()) {
-        untracked(() => void this.register.load());
+        untracked(() => void this.register.loadInvitees());
       }
     });
   }

@@ -450,7 +450,7 @@ export class SelectionManagerPage {
     const question = makeDraft ? 'selectionManager.draft.make' : 'selectionManager.draft.undo';
     const isSure = await this.alerts.confirm('selectionManager.draft.confirm', question, 'events.detail.yes');
     if (isSure) {
-      await this.loader.withLoader(() => this.teamsheets.setDraft(event, makeDraft));
+      await this.loader.withLoader(() => this.teamsheets.setHidden(event, makeDraft));
     }
   }
 

@@ -55,7 +55,10 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (competitions()) {
           <p class="row soft">{{ 'teamPage.noCompetitions' | translate }}</p>
         } @else {
-          <app-loading-state [value]="loadedCompetitions()" (retry)="competitionsService.loadAgain()">
+          <app-loading-state
+            [value]="loadedCompetitions()"
+            (retry)="competitionsService.reloadCompetitions()"
+          >
             <div class="row"><ion-skeleton-text /></div>
           </app-loading-state>
         }
