@@ -218,7 +218,8 @@ export class ManageKestroPage {
       if (eventId) return ['', -1, -1, eventId];
 
       const { start, end } = this.appliedPeriod();
-      return location && [location.kestroUrl ?? '', start, this.endOfDay(end)];
+      const endOfLastDay = this.dates.fromMillis(end).endOf('day').toMillis();
+      return location && [location.kestroUrl ?? '', start, endOfLastDay];
     },
   );
   private readonly loadedCheckIns = resource({
@@ -470,7 +471,7 @@ export class ManageKestroPage {
     const inputs = { currentClub: this.currentClub(), currentUser: this.currentUser() };
     const report = await this.modals.open(chooseReport, inputs, bottomSheet);
     if (report === 'marketing') {
-      await this.downloadMarketing();
+      await this.saveTable(createMarketingTable(this.checkInData() ?? [], this.dates), 'marketingLeads');
     } else if (report) {
       const kind = report === 'trackTraceEH' ? 'forEH' : undefined;
       await this.downloadTrackTrace(this.checkInData(), kind);
@@ -514,10 +515,6 @@ export class ManageKestroPage {
     await this.saveTable(table, `${namePrefix}trackTrace`);
   }
 
-  private async downloadMarketing(): Promise<void> {
-    await this.saveTable(createMarketingTable(this.checkInData() ?? [], this.dates), 'marketingLeads');
-  }
-
   private async saveTable(
     { columns, rows }: { columns: string[]; rows: string[][] },
     namePrefix: string,
@@ -539,9 +536,5 @@ export class ManageKestroPage {
   /** Shows a message that contains a number of people. */
   private showCount(key: string, count: number): void {
     void this.toasts.presentToast(this.language.text(`manageClub.kestro.${key}`, { count }));
-  }
-
-  private endOfDay(day: number): number {
-    return this.dates.fromMillis(day).endOf('day').toMillis();
   }
 }

@@ -42,7 +42,6 @@ import { Environment } from '@common/environment';
 import { isFolderOpenTo, memberLabelIds } from '@common/folders';
 import { labelsById, managerLabelIds } from '@common/members';
 import type { CustomPractice, SessionEntity, SessionFolder } from '@common/wire/club-folders';
-import type { ClubRecord } from '@common/wire/session';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -438,14 +437,10 @@ export class ClubFoldersComponent extends ModalScreen<FolderFile> {
       'clubFolders.change',
     );
     if (isConfirmed) {
-      await this.changeClub(clubOfFolder);
+      await this.clubSwitch.switchTo(clubOfFolder, { path: this.router.url });
     } else {
       await this.navigation.navigateRoot('/app/dashboard');
     }
-  }
-
-  private changeClub(club: ClubRecord): Promise<void> {
-    return this.clubSwitch.switchTo(club, { path: this.router.url });
   }
 }
 

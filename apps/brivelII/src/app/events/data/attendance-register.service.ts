@@ -244,16 +244,13 @@ export class AttendanceRegisterService {
 
   async loadInvitees(forceReload = false): Promise<void> {
     if (this.isMissing()) {
-      this.requestEventsAgain();
+      // Request the events again.
+      this.loadAttempts.update((count) => count + 1);
       return;
     }
     this.hasFailed.set(false);
     const results = await Promise.all(this.ids().map((id) => this.events.getInviteData(id, { forceReload })));
     this.hasFailed.set(!results.every(Boolean));
-  }
-
-  private requestEventsAgain(): void {
-    this.loadAttempts.update((count) => count + 1);
   }
 
   async getCheckInData(): Promise<void> {

@@ -55,10 +55,9 @@ export class EventProductsService {
    * list the products of every season. Returns false if there are none.
    */
   async initProducts(includeDeleted = false, productIds?: number[]): Promise<Product[] | false> {
-    const ofEverySeason = !!productIds;
     const loadedProducts = productIds?.length
       ? await this.loadProducts(productIds)
-      : await this.loadSeasonProducts(includeDeleted, ofEverySeason);
+      : await this.loadSeasonProducts({ includeDeleted, ofEverySeason: !!productIds });
     if (!loadedProducts || !loadedProducts.length) return false;
 
     this.addToProducts(loadedProducts);
@@ -71,10 +70,13 @@ export class EventProductsService {
   }
 
   /** Loads the products of this season or of every season, with their types. */
-  private async loadSeasonProducts(
-    includeDeleted: boolean,
-    ofEverySeason: boolean,
-  ): Promise<Product[] | undefined> {
+  private async loadSeasonProducts({
+    includeDeleted,
+    ofEverySeason,
+  }: {
+    includeDeleted: boolean;
+    ofEverySeason: boolean;
+  }): Promise<Product[] | undefined> {
     const [season, types] = await Promise.all([
       this.clubProducts.getCurrentClubSeason(),
       this.clubProducts.getProductTypes(),

@@ -5,10 +5,10 @@ import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { resultUnlessOffline } from '@app/shared/data/unless-offline';
+import { Task } from '@app/shared/task';
 import { isDraftSelected, isSelected, isUpcoming } from '@common/events';
 import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
-import { Task } from '@app/shared/task';
 import { withTimeout } from '@common/wait';
 import type { EventFixture, EventUser, ResponseType } from '@common/wire/events';
 import { EventFixtureService } from './event-fixture.service';
@@ -54,15 +54,17 @@ export class EventSelectionService {
 
   /** The people whose selection is being changed. */
   readonly busyMemberIds = signal<ReadonlySet<number>>(new Set());
-  private readonly publishing = new Task(async (event: EventFixture, team: EventUser[], notifyPlayers: boolean) => {
-    const publishing = this.publishTeam(event, team, notifyPlayers);
-    const result = await resultUnlessOffline(publishing, () => this.loader.isConnected());
-    if (result === 'waits') {
-      const isHiddenEvent = !!event.publishOptions?.draftEvent;
-      const message = isHiddenEvent ? 'events.detail.liveWaitsHere' : 'events.detail.liveWaits';
-      void this.toasts.presentToastWithOptions(message, undefined, undefined, 6000);
-    }
-  });
+  private readonly publishing = new Task(
+    async (event: EventFixture, team: EventUser[], notifyPlayers: boolean) => {
+      const publishing = this.publishTeam(event, team, notifyPlayers);
+      const result = await resultUnlessOffline(publishing, () => this.loader.isConnected());
+      if (result === 'waits') {
+        const isHiddenEvent = !!event.publishOptions?.draftEvent;
+        const message = isHiddenEvent ? 'events.detail.liveWaitsHere' : 'events.detail.liveWaits';
+        void this.toasts.presentToastWithOptions(message, undefined, undefined, 6000);
+      }
+    },
+  );
   readonly teamSheetProcessing = this.publishing.running;
   readonly selectMode = signal(false);
   readonly checked = signal<ReadonlySet<number>>(new Set());
@@ -162,8 +164,7 @@ export class EventSelectionService {
       'events.detail.yes',
       { cancelText: 'events.detail.no', backdropDismiss: false },
     );
-    const isCancelled = !choices;
-    if (isCancelled) return;
+    if (!choices) return;
 
     const clearsDraft = choices.length > 0 || !isSelected(eventUser);
     if (clearsDraft) {

@@ -16,8 +16,7 @@ export class MatchFilterService {
     tap: Event,
   ): Promise<MatchFilterEntry[] | undefined> {
     const choice = await this.modals.open(matchFilterPicker, { matches }, { openedBy: tap });
-    const isCancelled = !choice;
-    if (isCancelled || choice.some(({ visible }) => visible)) return choice;
+    if (!choice || choice.some(({ visible }) => visible)) return choice;
 
     await this.alerts.showMessage('selectionManager.filter.none', 'selectionManager.filter.noneText');
     return this.chooseVisibleMatches(choice, tap);

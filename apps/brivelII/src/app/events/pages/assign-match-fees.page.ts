@@ -136,8 +136,11 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const rows = this.selectedTeam();
     if (!event || !rows || this.arePricesMissing()) return;
 
-    const areFeesCorrect = await this.confirmWithYes(
+    const areFeesCorrect = await this.alerts.confirm(
       `events.assignMatchFees.matchFeesCorrect.${event.eventType}`,
+      undefined,
+      'events.assignMatchFees.yes',
+      'events.assignMatchFees.no',
     );
     if (!areFeesCorrect) return;
 
@@ -469,10 +472,6 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     this.selectedTeam.update((rows) =>
       rows?.map((row) => ({ ...row, matchFeeProduct: reloadedPrice(row.matchFeeProduct) })),
     );
-  }
-
-  private async confirmWithYes(header: string): Promise<boolean> {
-    return this.alerts.confirm(header, undefined, 'events.assignMatchFees.yes', 'events.assignMatchFees.no');
   }
 
   private async showMessage(header: string, message: string): Promise<void> {

@@ -230,16 +230,26 @@ export class HealthService {
     this.isPromptOpen = false;
     if (wantsToInstall) {
       await this.browser.openUrl(HEALTH_APP_URL);
-    } else {
-      await this.rememberDecline();
+      return;
     }
-  }
-
-  private async rememberDecline(): Promise<void> {
     await this.store.setGlobalSyncTime(SyncTimeKey.fitnessInstallPromptTime);
     if (this.platform.name === 'android') {
       await this.attributes.recordAttribute(DECLINED_ATTRIBUTE, '');
     }
+  }
+
+  /** On phones other than Android, only says that there is no health app, and returns false. */
+  private async askToInstallHealthApp(): Promise<boolean> {
+    if (this.platform.name !== 'android') {
+      await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
+      return false;
+    }
+    return this.alerts.confirm(
+      undefined,
+      'strivo.noGoogleFit.message',
+      'strivo.noGoogleFit.ok',
+      'strivo.noGoogleFit.cancel',
+    );
   }
 
   /**
@@ -253,8 +263,7 @@ export class HealthService {
   ): Promise<FitnessActivity[]> {
     const lastUpload = await this.store.getGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime);
     const now = Date.now();
-    const hasUploadedBefore = !!lastUpload;
-    const firstDayToUpload = startOfDay(hasUploadedBefore ? lastUpload - DAY_MS : now - FIRST_UPLOAD_MS);
+    const firstDayToUpload = startOfDay(lastUpload ? lastUpload - DAY_MS : now - FIRST_UPLOAD_MS);
     const firstDay = startOfDay(start ?? firstDayToUpload);
     const days = await this.readDays(health, firstDay, end);
     if (days.length) {
@@ -328,20 +337,6 @@ export class HealthService {
     if (!this.canReadHealthData) return;
     await LocalNotifications.cancel({ notifications: [{ id: REMINDER_ID }] }).catch((error: unknown) =>
       console.warn('The phone keeps its reminder', error),
-    );
-  }
-
-  /** On phones other than Android, only says that there is no health app, and returns false. */
-  private async askToInstallHealthApp(): Promise<boolean> {
-    if (this.platform.name !== 'android') {
-      await this.alerts.showMessage(undefined, 'strivo.noHealth.message');
-      return false;
-    }
-    return this.alerts.confirm(
-      undefined,
-      'strivo.noGoogleFit.message',
-      'strivo.noGoogleFit.ok',
-      'strivo.noGoogleFit.cancel',
     );
   }
 }

@@ -36,20 +36,20 @@ export class TeamPhotoService {
     });
     if (choice === 'change') return this.getNewImage(label, fileInput);
     if (choice === 'remove') {
-      await this.removePhoto(label);
+      const { contactLabelId } = label;
+      await this.loader.withLoader(() => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' }));
     }
     return undefined;
-  }
-
-  private async removePhoto({ contactLabelId }: ContactLabel): Promise<void> {
-    const saveTeam = () => this.labels.updateContactLabel({ contactLabelId, imageUrl: '' });
-    await this.loader.withLoader(saveTeam);
   }
 
   private async getNewImage(label: ContactLabel, fileInput: HTMLInputElement): Promise<string | undefined> {
     // Ask for consent first, because the photo will be public. Links to the team's matches show it even if the team has
     // no page on the website.
-    const canPublish = await this.confirmPublication();
+    const canPublish = await this.alerts.confirm(
+      'teamPage.publicPhoto',
+      'teamPage.publicPhotoMsg',
+      'teamPage.choosePhoto',
+    );
     if (!canPublish) return undefined;
 
     const crop = await this.cropper.getImage(
@@ -70,9 +70,5 @@ export class TeamPhotoService {
     const currentLabel = currentLabels.get(label.contactLabelId) ?? label;
     await this.labels.mergeContactLabels([{ ...currentLabel, imageUrl }]);
     return crop.imageData;
-  }
-
-  private confirmPublication(): Promise<boolean> {
-    return this.alerts.confirm('teamPage.publicPhoto', 'teamPage.publicPhotoMsg', 'teamPage.choosePhoto');
   }
 }

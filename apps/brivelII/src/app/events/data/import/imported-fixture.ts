@@ -50,8 +50,7 @@ export const isMatchOfOtherClubs = (row: ImportRow, columns: readonly ImportColu
   clubSideIn(row, columns) === 'others';
 
 export function isReadyToImport({ cells, event }: ImportRow, columns: readonly ImportColumn[]): boolean {
-  const isAlreadyImported = !!event;
-  return !isAlreadyImported && columns.every(({ field }, index) => !!field && !!cells[index]?.valid);
+  return !event && columns.every(({ field }, index) => !!field && !!cells[index]?.valid);
 }
 
 /** The team that the row names, or else the team of the import. */

@@ -97,8 +97,7 @@ export class SimilarMatchesService {
   }
 
   findSimilarMatch({ key, event }: ImportRow): EventFixture | undefined {
-    const isSaved = !!event;
-    return isSaved ? undefined : this.similarMatchesByRow().get(key);
+    return event ? undefined : this.similarMatchesByRow().get(key);
   }
 
   /**
