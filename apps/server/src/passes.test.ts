@@ -1,7 +1,7 @@
 import { DAY_MS } from '@common/time';
 import type { Method } from '@common/wire/wire';
 import { expect, it, vi } from 'vitest';
-import type { Chat } from './chats/chats';
+import type { Chat } from './chats/chat-records';
 import { chatsOf } from './chats/state';
 import { directoryOf } from './contacts/state';
 import { createPass } from './passes';

@@ -4,7 +4,8 @@ import type { ResourceTag } from '@common/wire/media';
 import type { Method, Push } from '@common/wire/wire';
 import { refuseUnless, type Session, type WithUntrustedIds } from '../handlers';
 import { defineRecordAccess } from '../record-access';
-import { type Chat, type ChatMember, type Chats, findMember, type StoredMessage } from './chats';
+import { findMember, type Chat, type ChatMember, type StoredMessage } from './chat-records';
+import type { Chats } from './chats';
 import { chatsOf } from './state';
 
 /** A conversation, and the signed-in person as one of its members. */
@@ -30,7 +31,7 @@ function findOwnChat(session: Session, conversationId: number): ChatAccess | und
 const conversation = defineRecordAccess(
   'conversation',
   findOwnChat,
-  ({ userId }, { chats, chat }) => !chats.isClosedFor(chat, userId),
+  ({ userId }, { chats, chat }) => !chats.visibility.isClosedFor(chat, userId),
   { change: [(_, { ownMember }) => isInConversation(ownMember), 'You are no longer in this conversation'] },
 );
 
@@ -66,7 +67,7 @@ function findMessage(
   const { world, userId } = session;
   const chats = chatsOf(world);
   for (const chat of chats.visibleTo(userId)) {
-    const message = chats.messagesVisibleTo(chat, userId).find(isWanted);
+    const message = chats.visibility.messagesVisibleTo(chat, userId).find(isWanted);
     const access = message && findOwnChat(session, chat.record.conversationId);
     if (access) return { access, message };
   }
@@ -122,9 +123,9 @@ export function pushToChat<M extends Method>(
   const receivers = chat.members.filter(
     (member) =>
       isInConversation(member) &&
-      chats.canReach(chat, session.userId, member.userAccountId) &&
-      !chats.isBlockedBy(chat, member.userAccountId) &&
-      !chats.isClosedFor(chat, member.userAccountId),
+      chats.visibility.canReach(chat, session.userId, member.userAccountId) &&
+      !chats.visibility.isBlockedBy(chat, member.userAccountId) &&
+      !chats.visibility.isClosedFor(chat, member.userAccountId),
   );
   for (const { userAccountId } of receivers) {
     session.push(method, getData(userAccountId), [userAccountId]);

@@ -407,7 +407,7 @@ describe('a child is never alone in a conversation', () => {
     await ask('Sami Haddad', 'sendMessage', { ...said, ...own, message: 'Between us', sentLocal: 6 });
     expect(people(world, own.conversationId)).toEqual(['Oluwaseun', 'Sami']);
     const chats = chatsOf(world);
-    const read = chats.messagesVisibleTo(
+    const read = chats.visibility.messagesVisibleTo(
       chats.all.get(own.conversationId)!,
       world.personNamed('Noor Haddad').userAccountId,
     );

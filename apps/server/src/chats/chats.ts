@@ -1,6 +1,4 @@
 import { isDeletedMessage, isInConversation, wasMemberWhenSent } from '@common/conversations';
-import { ageOf, isAdult } from '@common/members';
-import type { ServerOnly } from '@common/visibility';
 import type {
   Attachment,
   Conversation,
@@ -13,43 +11,19 @@ import type {
 import { createHash } from 'node:crypto';
 import { support } from '../demo/clubs';
 import { type FileResponse, refuseUnless } from '../handlers';
-import { canReach, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
-import { hasConfirmedOwner, isInvitedPerson, mayNeedGuardian } from '../sign-up/accounts';
-import type { Account, Member, RenamedTeam, World } from '../world';
-
-/** The fields of a conversation that are different for each of its members. `Chats.show` adds them. */
-type FieldsForReader =
-  'conversationUsers' | 'userConversationData' | 'messages' | 'latestMessage' | 'latestMessageId' | 'hasTalk';
-
-export type StoredMessage = ServerOnly<ConversationMessage>;
-
-/** A member of a conversation, with their private marks, such as whether they have archived it. */
-export type ChatMember = ServerOnly<ConversationUser>;
-
-/** A conversation as the server stores it. */
-export interface Chat {
-  record: Omit<Conversation, FieldsForReader>;
-  club: string;
-  /** In a one-to-one chat, the first two members write to each other. The others are guardians who read along. */
-  members: ChatMember[];
-  messages: StoredMessage[];
-  /** When anything about the conversation last changed. */
-  editedAt: number;
-  /** When messages were changed after they had been sent, by message id. */
-  messageChangeTimes: Map<number, number>;
-  /** When members marked the conversation as unread. */
-  markedUnreadAt: Map<number, number>;
-  /**
-   * When each member last read something. A sync sends the conversation to the member’s other devices if this time is
-   * new to them.
-   */
-  lastReadAt: Map<number, number>;
-  /**
-   * The title and members of the conversation at the time when a member left it. Former members see these, and no later
-   * changes.
-   */
-  stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
-}
+import type { Member, RenamedTeam, World } from '../world';
+import { ChatGuardians } from './chat-guardians';
+import {
+  Chat,
+  ChatMember,
+  findMember,
+  guardiansIn,
+  hasChosenMembers,
+  isUserInChat,
+  StoredMessage,
+  writersOf,
+} from './chat-records';
+import { ChatVisibility } from './chat-visibility';
 
 export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
 
@@ -64,7 +38,13 @@ export class Chats {
   /** The pictures of groups, by file name. */
   readonly groupImages = new Map<string, FileResponse>();
 
-  constructor(private readonly world: World) {}
+  readonly guardians: ChatGuardians;
+  readonly visibility: ChatVisibility;
+
+  constructor(private readonly world: World) {
+    this.guardians = new ChatGuardians(world);
+    this.visibility = new ChatVisibility(world, this.guardians);
+  }
 
   startChat(
     club: string,
@@ -99,7 +79,7 @@ export class Chats {
       lastReadAt: new Map(),
       stateWhenLeft: new Map(),
     };
-    for (const userId of this.withGuardians(club, userIds, hasChosenMembers(chat))) {
+    for (const userId of this.guardians.withGuardians(club, userIds, hasChosenMembers(chat))) {
       this.addOrBringBack(chat, userId, startedAt);
     }
     this.all.set(conversationId, chat);
@@ -113,7 +93,7 @@ export class Chats {
 
   /** Adds somebody to a conversation, or brings them back. The guardians of a child are added, too. */
   addMember(chat: Chat, userAccountId: number, addedAt = Date.now()): ChatMember {
-    const familyIds = this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
+    const familyIds = this.guardians.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
     const isAnybodyNew = familyIds.some((id) => !isUserInChat(chat, id));
     const [addedMember] = familyIds.map((id) => this.addOrBringBack(chat, id, addedAt));
     if (isAnybodyNew) {
@@ -135,99 +115,8 @@ export class Chats {
     const receiverIds = members
       .filter((member) => isInConversation(member) || hasJoinedOrLeft(member))
       .map(({ userAccountId }) => userAccountId)
-      .filter((id) => !this.isBlockedBy(chat, id) && !this.isClosedFor(chat, id));
+      .filter((id) => !this.visibility.isBlockedBy(chat, id) && !this.visibility.isClosedFor(chat, id));
     this.world.push('movedInConversation', club, { conversationId, conversationUsers }, receiverIds);
-  }
-
-  /**
-   * Adds the guardians of children to a list of people, because a child is never alone in a conversation. `isByChoice`
-   * is true if somebody has chosen these people one by one. It is false in the chat of a team or match.
-   */
-  withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
-    const guardianIds = userIds.flatMap((id) => this.guardianIdsReadingAlong(club, id, isByChoice));
-    return [...new Set([...userIds, ...guardianIds])];
-  }
-
-  isChild(club: string, userAccountId: number): boolean {
-    const { world } = this;
-    // The club may have typed the birthday of somebody who hasn’t opened it yet.
-    const records = [world.accounts.get(userAccountId), world.familyRecordOf(club, userAccountId)];
-    const knownAges = records.map((record) => ageOf(record?.dob)).filter((age) => age !== 'Unknown');
-    if (knownAges.length) return knownAges.some((age) => !isAdult(age));
-
-    const isByChoice = true;
-    return this.guardianIdsReadingAlong(club, userAccountId, isByChoice).length > 0;
-  }
-
-  /**
-   * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
-   * somebody else’s child, so the child’s parents may read along in that club, too.
-   */
-  guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): readonly number[] {
-    const { world } = this;
-    const account = world.accounts.get(userAccountId);
-    if (club === support.club || !account || !mayNeedGuardian(account)) return [];
-
-    const membership = world.membership(club, userAccountId);
-    const guardianIds = membership?.guardianIds ?? [];
-    const parentIds = this.findParentIds(account, membership, isByChoice);
-    // If an ordinary member of this club is a parent of the child, the club’s own list of guardians can be trusted.
-    const isParentAmongGuardians = (account.parentIds ?? parentIds).some(
-      (id) => guardianIds.includes(id) && this.isOrdinaryMember(club, id),
-    );
-    return isParentAmongGuardians ? guardianIds : [...guardianIds, ...parentIds];
-  }
-
-  /**
-   * The parents of a child, as the family has named them. If it hasn’t named anybody, they are the guardians in the
-   * club that the child joined first.
-   */
-  private findParentIds(account: Account, membership: Member | undefined, isByChoice: boolean): number[] {
-    const { world } = this;
-    const earlierMemberships = this.findEarlierMemberships(account.userAccountId, membership);
-    const [firstMembership] = earlierMemberships;
-    const hasFamilyNamedParents = !!account.parentIds;
-    // If the family hasn’t named any parents, the chat of a team or match only has the guardians whom the club has
-    // named. This is safe, because nobody can choose the members of such a chat.
-    const isTeamChat = !isByChoice;
-    if (hasFamilyNamedParents || isTeamChat || !firstMembership) {
-      return world.parentIdsOf(account.userAccountId, earlierMemberships);
-    }
-
-    // The guardians in the child’s first club count as parents. Administrators of that club don’t, because they could
-    // make themselves the guardian of any child.
-    const { club } = firstMembership;
-    return firstMembership.guardianIds.filter((id) => !world.membership(club, id)?.isAdministrator);
-  }
-
-  /** The child’s memberships in the clubs that they joined before this one. The earliest comes first. */
-  private findEarlierMemberships(userAccountId: number, membership: Member | undefined): Member[] {
-    const firstJoinedAt = ({ joined, firstJoined }: Member) => firstJoined ?? joined;
-    // Before the family has opened this club in the app, all of the child’s other clubs count as earlier ones.
-    const hasOpenedClub = !!membership && !membership.detailsTypedByClub;
-    const isEarlier = (other: Member) => !hasOpenedClub || firstJoinedAt(other) < firstJoinedAt(membership);
-    return this.world
-      .openedMembershipsOf(userAccountId)
-      .filter((other) => other !== membership && isEarlier(other))
-      .sort((one, other) => firstJoinedAt(one) - firstJoinedAt(other));
-  }
-
-  /** Whether somebody uses the app, has opened this club, and isn’t one of its administrators. */
-  private isOrdinaryMember(club: string, userAccountId: number): boolean {
-    const member = this.world.membership(club, userAccountId);
-    if (!member || member.detailsTypedByClub || member.isAdministrator) return false;
-
-    return hasConfirmedOwner(this.world, this.world.accounts.get(userAccountId)!);
-  }
-
-  /** Whether somebody is in a conversation because they are the guardian of a child in it. */
-  private isNeededGuardian(chat: Chat, userAccountId: number): boolean {
-    const isByChoice = hasChosenMembers(chat);
-    return chat.members.some(
-      (member) =>
-        isInConversation(member) &&
-        this.guardianIdsReadingAlong(chat.club, member.userAccountId, isByChoice).includes(userAccountId),
-    );
   }
 
   private addOrBringBack(chat: Chat, userAccountId: number, addedAt: number): ChatMember {
@@ -280,7 +169,7 @@ export class Chats {
   removeMember(chat: Chat, member: ChatMember): void {
     const { userAccountId } = member;
     refuseUnless(
-      !this.isNeededGuardian(chat, userAccountId),
+      !this.guardians.isNeededGuardian(chat, userAccountId),
       'A child’s guardian has to stay in the chat as long as the child does',
     );
     const now = Date.now();
@@ -333,7 +222,7 @@ export class Chats {
       !!labels?.some(({ contactLabelId }) =>
         this.world.canManageTeam(chat.club, userAccountId, contactLabelId),
       );
-    if (!isHost && !this.isNeededGuardian(chat, userAccountId)) {
+    if (!isHost && !this.guardians.isNeededGuardian(chat, userAccountId)) {
       this.removeMember(chat, member);
     }
   }
@@ -343,10 +232,10 @@ export class Chats {
    * returns true for people who still belong in the chat, such as managers of the match.
    */
   leaveMatchChat(chat: Chat, userAccountId: number, staysInChat: (userId: number) => boolean): void {
-    for (const id of this.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
+    for (const id of this.guardians.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
       const member = findMember(chat, id);
       const isLeaving = !!member && isInConversation(member) && !staysInChat(id);
-      if (isLeaving && !this.isNeededGuardian(chat, id)) {
+      if (isLeaving && !this.guardians.isNeededGuardian(chat, id)) {
         this.removeMember(chat, member);
       }
     }
@@ -412,7 +301,7 @@ export class Chats {
   }
 
   private removeUnlessNeeded(chat: Chat, member: ChatMember): void {
-    if (isInConversation(member) && !this.isNeededGuardian(chat, member.userAccountId)) {
+    if (isInConversation(member) && !this.guardians.isNeededGuardian(chat, member.userAccountId)) {
       this.removeMember(chat, member);
     }
   }
@@ -425,7 +314,7 @@ export class Chats {
 
       const isBetweenAdults =
         chat.record.conversationType === 'Standard' &&
-        chat.members.every((other) => !this.isChild(club, other.userAccountId));
+        chat.members.every((other) => !this.guardians.isChild(club, other.userAccountId));
       if (!isBetweenAdults) {
         this.removeUnlessNeeded(chat, member);
       }
@@ -459,7 +348,7 @@ export class Chats {
   }
 
   private hasUnreadMessages(chat: Chat, member: ChatMember): boolean {
-    const visibleMessages = this.messagesVisibleTo(chat, member.userAccountId);
+    const visibleMessages = this.visibility.messagesVisibleTo(chat, member.userAccountId);
     return this.countUnread(chat, member, visibleMessages) > 0;
   }
 
@@ -522,7 +411,7 @@ export class Chats {
   /** Whether a child has written something that no adult could read, except for this one. */
   isBegunByChild(chat: Chat, adultId: number): boolean {
     const isOtherAdult = ({ userAccountId }: ChatMember) =>
-      userAccountId !== adultId && !this.isChild(chat.club, userAccountId);
+      userAccountId !== adultId && !this.guardians.isChild(chat.club, userAccountId);
     const otherAdults = chat.members.filter(isOtherAdult);
     const isAdults = ({ userAccountId }: StoredMessage) =>
       userAccountId === adultId || otherAdults.some((adult) => adult.userAccountId === userAccountId);
@@ -538,7 +427,7 @@ export class Chats {
   private updateGuardians(chat: Chat, time: number): void {
     this.removeGuardiansOfAdults([chat]);
     const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
-    const neededIds = this.withGuardians(chat.club, memberIds, hasChosenMembers(chat));
+    const neededIds = this.guardians.withGuardians(chat.club, memberIds, hasChosenMembers(chat));
     for (const id of neededIds.filter((neededId) => !memberIds.includes(neededId))) {
       this.addOrBringBack(chat, id, time);
     }
@@ -573,57 +462,17 @@ export class Chats {
   visibleTo(userId: number): Chat[] {
     return [...this.all.values()].filter(
       (chat) =>
-        !!findMember(chat, userId) && !this.isBlockedBy(chat, userId) && !this.isClosedFor(chat, userId),
+        !!findMember(chat, userId) &&
+        !this.visibility.isBlockedBy(chat, userId) &&
+        !this.visibility.isClosedFor(chat, userId),
     );
-  }
-
-  /**
-   * Whether somebody can’t open a conversation yet. All conversations are closed until people confirm the address to
-   * which the club sent their invitation. Groups are also closed until the club accepts them as members.
-   */
-  isClosedFor({ record, club }: Chat, userId: number): boolean {
-    const member = this.world.membership(club, userId);
-    if (!member) return false;
-
-    const isGroup = record.conversationType !== 'Standard';
-    return !isInvitedPerson(this.world, member) || (isGroup && !!member.waiting);
-  }
-
-  /** Whether somebody has blocked everybody else who takes part in this conversation. */
-  isBlockedBy(chat: Chat, userId: number): boolean {
-    return hasBlockedAllOthers(this.world, this.participantsOf(chat), userId);
-  }
-
-  /** Whether a member of a conversation gets what another member writes there. */
-  canReach(chat: Chat, writerId: number, readerId: number): boolean {
-    return canReach(this.world, this.participantsOf(chat), writerId, readerId);
-  }
-
-  /** Whether everybody else in a conversation gets what this member writes there. */
-  canReachEverybody(chat: Chat, writerId: number): boolean {
-    return chat.members
-      .filter(isInConversation)
-      .every(({ userAccountId }) => this.canReach(chat, writerId, userAccountId));
-  }
-
-  private participantsOf(chat: Chat): Participants {
-    const isGroup = chat.record.conversationType !== 'Standard';
-    // A one-to-one chat stays one between the same two people, even if one of them has left the club.
-    const members = isGroup
-      ? chat.members.filter(isInConversation)
-      : [...writersOf(chat), ...guardiansIn(chat).filter(isInConversation)];
-    const isByChoice = hasChosenMembers(chat);
-    return {
-      userIds: members.map(({ userAccountId }) => userAccountId),
-      guardianIdsOf: (userId) => this.guardianIdsReadingAlong(chat.club, userId, isByChoice),
-    };
   }
 
   /** The conversation as one of its members sees it. */
   show(chat: Chat, userId: number): Conversation {
     const { record, members } = chat.stateWhenLeft.get(userId) ?? chat;
     const ownMember = findMember(chat, userId);
-    const visibleMessages = this.messagesVisibleTo(chat, userId);
+    const visibleMessages = this.visibility.messagesVisibleTo(chat, userId);
     const latestMessage = visibleMessages.at(-1);
     const clubRecord = this.world.clubs.get(this.clubFor(chat, userId));
     const conversation: Conversation = {
@@ -659,19 +508,6 @@ export class Chats {
     return clubOfChild?.club ?? club;
   }
 
-  /** The messages that were written while somebody took part, without those of people who can’t reach them. */
-  messagesVisibleTo(chat: Chat, userId: number): StoredMessage[] {
-    const ownMember = findMember(chat, userId);
-    if (!ownMember) return [];
-
-    const hiddenWriterIds = chat.members
-      .map(({ userAccountId }) => userAccountId)
-      .filter((writerId) => !this.canReach(chat, writerId, userId));
-    return chat.messages.filter(
-      (message) => wasMemberWhenSent(ownMember, message) && !hiddenWriterIds.includes(message.userAccountId),
-    );
-  }
-
   /**
    * Returns a message as this person may see it. The text of a deleted message is only sent to the person who deleted
    * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
@@ -680,7 +516,7 @@ export class Chats {
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
-    const isReadingAlong = () => hasChosenMembers(chat) && this.isNeededGuardian(chat, userId);
+    const isReadingAlong = () => hasChosenMembers(chat) && this.guardians.isNeededGuardian(chat, userId);
     const canReadText =
       !isDeletedMessage(message) || message.deletorId === userId || isAdministrator() || isReadingAlong();
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
@@ -750,42 +586,17 @@ export class Chats {
     const isThisFile = (file: Attachment) =>
       file.contentId === contentId && isPicture(file) === isPicture({ contentType });
     return this.visibleTo(userId).some((chat) =>
-      this.messagesVisibleTo(chat, userId).some((message) =>
-        this.showMessage(chat, message, userId).attachments.some(isThisFile),
-      ),
+      this.visibility
+        .messagesVisibleTo(chat, userId)
+        .some((message) => this.showMessage(chat, message, userId).attachments.some(isThisFile)),
     );
   }
 }
-
-export const findMember = ({ members }: Pick<Chat, 'members'>, userId: number): ChatMember | undefined =>
-  members.find(({ userAccountId }) => userAccountId === userId);
-
-/** The two people who write to each other in a one-to-one chat. */
-export const writersOf = ({ members }: Chat): ChatMember[] => members.slice(0, 2);
-
-/** The guardians who read along in a one-to-one chat. */
-const guardiansIn = ({ members }: Chat): ChatMember[] => members.slice(2);
-
-/** Whether people can join and leave a group freely. In the chats of teams and matches, the members are fixed. */
-export const isOpenGroup = ({ record }: Chat): boolean =>
-  record.conversationType === 'Group' && !record.labels?.length && !record.eventFixtureId;
-
-/**
- * Whether somebody has chosen the members one by one. In the chats of teams and matches, all people of the team are
- * members.
- */
-export const hasChosenMembers = (chat: Chat) =>
-  chat.record.conversationType === 'Standard' || isOpenGroup(chat);
 
 /** Whether a message counts as unread. Status messages, such as “Noor has joined”, don’t. */
 function countsAsUnread(message: StoredMessage, ownMember: ChatMember): boolean {
   const isOwn = message.userAccountId === ownMember.userAccountId;
   return !isOwn && !message.statusMessage && !isDeletedMessage(message);
-}
-
-export function isUserInChat(chat: Chat, userId: number): boolean {
-  const member = findMember(chat, userId);
-  return !!member && isInConversation(member);
 }
 
 /**

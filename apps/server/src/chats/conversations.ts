@@ -24,17 +24,8 @@ import { hasBlocked } from '../protection/blocked-people';
 import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
 import type { Member, World } from '../world';
 import { type ChatAccess, openToRead, openToWrite } from './access';
-import {
-  type Chat,
-  type ChatMember,
-  type Chats,
-  findMember,
-  isOpenGroup,
-  isUserInChat,
-  withoutPrivateMarks,
-  withPrivateMarks,
-  writersOf,
-} from './chats';
+import { type Chat, type ChatMember, findMember, isOpenGroup, isUserInChat, writersOf } from './chat-records';
+import { type Chats, withoutPrivateMarks, withPrivateMarks } from './chats';
 import { reportLetter } from './letters';
 import { openOneToOneChat, refuseToWriteToChildAlone } from './messages';
 import { chatsOf } from './state';
@@ -80,7 +71,10 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseToWriteToChildAlone(access, session);
     refuseUnless(chat.record.conversationType !== 'Standard', 'Only groups have a title');
     // Everybody in the group reads the title, also people who have blocked this member.
-    refuseUnless(access.chats.canReachEverybody(chat, session.userId), 'You can’t rename this group');
+    refuseUnless(
+      access.chats.visibility.canReachEverybody(chat, session.userId),
+      'You can’t rename this group',
+    );
     refuseUnless(title.trim(), 'Please give the conversation a title');
     Object.assign(chat.record, { title: title.trim(), description });
     chat.editedAt = Date.now();
@@ -106,7 +100,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
     chats.addMember(chat, userAccountId);
     const isByChoice = true;
-    const familyIds = chats.withGuardians(club, [userAccountId], isByChoice);
+    const familyIds = chats.guardians.withGuardians(club, [userAccountId], isByChoice);
     const [conversationUser, ...guardianConversationUsers] = familyIds
       .flatMap((id) => findMember(chat, id) ?? [])
       .map(withoutPrivateMarks) as [ConversationUser];
@@ -323,7 +317,7 @@ function startGroup(
   const { teamIds, match } = groupMembers;
   const memberIds = findGroupMemberIds(session, groupMembers);
   const isByChoice = !teamIds.length && !match;
-  const readerIds = chats.withGuardians(club, memberIds, isByChoice);
+  const readerIds = chats.guardians.withGuardians(club, memberIds, isByChoice);
   if (readerIds.length > MAX_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }

@@ -11,7 +11,8 @@ import { FileResponse } from '../handlers';
 import { DISPUTE_MESSAGE, disputedStatementIdOf } from '../payments/accounts/demo-dispute';
 import { storageOf } from '../shared/storage';
 import type { World } from '../world';
-import type { Chat, ChatMember, Chats } from './chats';
+import type { Chat, ChatMember } from './chat-records';
+import type { Chats } from './chats';
 import { brannocsChats, saltmarshChats, type Script, ternChats } from './scripts';
 
 /** Adds about a dozen conversations to each large demo club. */

@@ -31,15 +31,8 @@ import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import type { Member } from '../world';
 import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
-import {
-  type Chat,
-  type Chats,
-  findMember,
-  hasChosenMembers,
-  isUserInChat,
-  type NewMessage,
-  type StoredMessage,
-} from './chats';
+import { type Chat, findMember, hasChosenMembers, isUserInChat, type StoredMessage } from './chat-records';
+import type { Chats, NewMessage } from './chats';
 import { copyLetter } from './letters';
 import { attachedFile } from './record-access';
 import { chatsOf } from './state';
@@ -52,13 +45,17 @@ const MAX_MESSAGES_PER_SYNC = 500;
 export const messageHandlers: Handlers<ChatsMethods> = {
   syncConversationMessages: allow('account', (request, session) => {
     const { chats, chat } = openToRead(request, session);
-    const messages = findMessagesToSync(chat, chats.messagesVisibleTo(chat, session.userId), request);
+    const messages = findMessagesToSync(
+      chat,
+      chats.visibility.messagesVisibleTo(chat, session.userId),
+      request,
+    );
     return { conversationMessages: showMessages(chats, chat, session, messages) };
   }),
 
   previousMessages: allow('account', ({ lastReceivedMessageId: firstKnownId, ...key }, session) => {
     const { chats, chat } = openToRead(key, session);
-    const olderMessages = chats
+    const olderMessages = chats.visibility
       .messagesVisibleTo(chat, session.userId)
       .filter(
         ({ conversationMessageId: id }) => !isNewerId(firstKnownId, id) && !matchesId(firstKnownId, id),
@@ -225,7 +222,7 @@ function findVisibleMessage(
   { chats, chat }: ChatAccess,
   requestedId: UntrustedId,
 ): StoredMessage {
-  const message = chats
+  const message = chats.visibility
     .messagesVisibleTo(chat, userId)
     .find(({ conversationMessageId }) => matchesId(requestedId, conversationMessageId));
   refuseUnless(message, 'We can’t find this message');
@@ -285,7 +282,7 @@ export function refuseToWriteToChildAlone(
   refuseToBeAloneWithChild(session, {
     club: chat.club,
     // Guardians whom the club has just named are added together with the message.
-    readerIds: chats.withGuardians(chat.club, memberIds, hasChosenMembers(chat)),
+    readerIds: chats.guardians.withGuardians(chat.club, memberIds, hasChosenMembers(chat)),
     isForTeam: !hasChosenMembers(chat),
     isBegunByChild: () => chats.isBegunByChild(chat, session.userId),
   });
@@ -572,7 +569,7 @@ function isReachedByGuardians(
 
 function guardiansReadingAlong(chats: Chats, { club }: Session, userId: number): number[] {
   const isByChoice = true;
-  return chats.withGuardians(club, [userId], isByChoice).filter((id) => id !== userId);
+  return chats.guardians.withGuardians(club, [userId], isByChoice).filter((id) => id !== userId);
 }
 
 /** Sends a chat message to some of its readers by email, too. */
@@ -615,7 +612,7 @@ function canReachInAll(
   readerId: number,
 ): boolean {
   const sharedChats = chats.filter((chat) => findMember(chat, readerId));
-  return sharedChats.every((chat) => chatsOf(world).canReach(chat, senderId, readerId));
+  return sharedChats.every((chat) => chatsOf(world).visibility.canReach(chat, senderId, readerId));
 }
 
 function findFileNames({ world }: Session, attachments: readonly Attachment[]): string[] {
@@ -641,7 +638,7 @@ function refuseToStartAloneWithChild(chats: Chats, { world, club, userId }: Sess
     { world, userId },
     {
       club,
-      readerIds: chats.withGuardians(club, [userId, otherId], isByChoice),
+      readerIds: chats.guardians.withGuardians(club, [userId, otherId], isByChoice),
       isBegunByChild: () => false,
     },
   );
@@ -658,7 +655,7 @@ function findOneToOneChat(
   otherId: number,
 ): Chat | undefined {
   const isByChoice = true;
-  const familyIds = chats.withGuardians(club, [userId, otherId], isByChoice);
+  const familyIds = chats.guardians.withGuardians(club, [userId, otherId], isByChoice);
   const sharedChats = [...chats.all.values()].filter((chat) => {
     const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
     return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);
@@ -679,14 +676,14 @@ function findOneToOneChat(
 /** Starts the one-to-one chat with somebody. The guardians of a child are added. */
 function startOneToOneChat(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
   const isByChoice = true;
-  const chat = chats.startChat(club, chats.withGuardians(club, [userId, otherId], isByChoice), {
+  const chat = chats.startChat(club, chats.guardians.withGuardians(club, [userId, otherId], isByChoice), {
     conversationType: 'Standard',
     creatorId: userId,
     description: 'individual chat',
     image: world.personIn(club, otherId)?.portraitSource ?? '',
   });
   for (const member of chat.members) {
-    if (chats.isChild(club, member.userAccountId)) {
+    if (chats.guardians.isChild(club, member.userAccountId)) {
       member.primaryUser = true;
     }
   }

@@ -3,7 +3,7 @@ import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/w
 import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
 import { matchesId } from '../record-access';
 import { type ChatAccess, message as openMessage, poll as openPoll, pushToChat } from './access';
-import type { ChatMember } from './chats';
+import type { ChatMember } from './chat-records';
 
 export const pollHandlers: Handlers<ChatsMethods> = {
   savePoll: allow('account', ({ pollQuestion, attachToId }, session) => {

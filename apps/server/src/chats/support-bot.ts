@@ -11,7 +11,7 @@ import { support } from '../demo/clubs';
 import { allow, type Handlers, refuseUnless, type Session } from '../handlers';
 import type { World } from '../world';
 import type { ChatAccess } from './access';
-import { findMember } from './chats';
+import { findMember } from './chat-records';
 
 /** A common question, and the bot’s answer to it. */
 interface CommonQuestion {

@@ -315,7 +315,7 @@ function wasInvitedByMessage(
   const chats = chatsOf(world);
   const message = chats
     .visibleTo(userId)
-    .flatMap((chat) => chats.messagesVisibleTo(chat, userId))
+    .flatMap((chat) => chats.visibility.messagesVisibleTo(chat, userId))
     .find(({ conversationMessageId }) => matchesId(messageId, conversationMessageId));
   if (!message || isDeletedMessage(message)) return false;
 

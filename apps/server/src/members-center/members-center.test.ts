@@ -78,7 +78,7 @@ describe('a guardian named only by an administrator', () => {
       world.joinClub('hollowood', child);
     };
     const inChats = (child: number, areTwo = false) =>
-      chatsOf(world).withGuardians('hollowood', [child], areTwo);
+      chatsOf(world).guardians.withGuardians('hollowood', [child], areTwo);
     const child = (parentIds?: number[]) =>
       world.addAccount({ firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015', parentIds });
     return { world, ask, id, claim, inChats, child };
@@ -151,7 +151,7 @@ it('adds a child’s parents from earlier clubs to conversations until a parent 
   world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: [father], joined: 1 });
   const here = world.joinClub('tern', mother);
   world.joinClub('tern', userAccountId, { namedGuardianIds: [mother] });
-  const readers = () => chatsOf(world).withGuardians('tern', [userAccountId]).slice(1);
+  const readers = () => chatsOf(world).guardians.withGuardians('tern', [userAccountId]).slice(1);
   expect(readers()).toEqual([mother]);
   here.isAdministrator = true;
   expect(readers()).toEqual([mother, father]);

@@ -42,7 +42,7 @@ export function findOrStartDiscussion(
   const isByChoice = true;
   const newDiscussion: StoredDiscussion = {
     discussionId: world.nextId('discussion'),
-    userAccountIds: chatsOf(world).withGuardians(club, memberIds, isByChoice),
+    userAccountIds: chatsOf(world).guardians.withGuardians(club, memberIds, isByChoice),
     postItemId,
     comments: [],
   };
@@ -56,7 +56,7 @@ function refuseToDiscussAloneWithChild(
   { userAccountIds, comments }: StoredDiscussion,
 ): void {
   const { world, club, userId } = session;
-  const isFromChild = ({ creatorId }: NewsfeedComment) => chatsOf(world).isChild(club, creatorId);
+  const isFromChild = ({ creatorId }: NewsfeedComment) => chatsOf(world).guardians.isChild(club, creatorId);
   refuseToBeAloneWithChild(
     { world, userId },
     { club, readerIds: userAccountIds, isBegunByChild: () => comments.some(isFromChild) },

@@ -149,7 +149,7 @@ export function participantsOf(
   const isByChoice = true;
   return {
     userIds: userAccountIds,
-    guardianIdsOf: (id) => chatsOf(world).guardianIdsReadingAlong(club, id, isByChoice),
+    guardianIdsOf: (id) => chatsOf(world).guardians.guardianIdsReadingAlong(club, id, isByChoice),
   };
 }
 

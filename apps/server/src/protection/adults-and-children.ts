@@ -26,16 +26,16 @@ export function refuseToBeAloneWithChild(
   { club, readerIds, isForTeam, isBegunByChild }: PlannedConversation,
 ): void {
   const chats = chatsOf(world);
-  const isChild = (id: number) => chats.isChild(club, id);
+  const isChild = (id: number) => chats.guardians.isChild(club, id);
   if (club === support.club || isChild(userId)) return;
 
   const otherIds = readerIds.filter((id) => id !== userId);
-  const isOwnChild = (id: number) => chats.guardianIdsReadingAlong(club, id, true).includes(userId);
+  const isOwnChild = (id: number) => chats.guardians.guardianIdsReadingAlong(club, id, true).includes(userId);
   const childId = otherIds.find((id) => isChild(id) && !isOwnChild(id));
   if (!childId) return;
 
   const isGuardian = (id: number) =>
-    otherIds.some((otherId) => chats.guardianIdsReadingAlong(club, otherId, true).includes(id));
+    otherIds.some((otherId) => chats.guardians.guardianIdsReadingAlong(club, otherId, true).includes(id));
   const canSignIn = (id: number) => addressesAndNumbersOf(world.accounts.get(id)!).length > 0;
   const canOtherAdultRead = otherIds
     .filter((id) => !isChild(id))

@@ -6,8 +6,7 @@ import { recipientsOf } from '../letters';
 import { questionsOfClub } from '../registration/questions';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
-import type { Account, World as ServerWorld } from '../world';
-import { World } from '../world';
+import { type Account, type World as ServerWorld, World } from '../world';
 
 // Rule 1: A guardian counts from when the club accepts them until they are removed.
 
@@ -69,7 +68,7 @@ async function findAccess(world: ServerWorld, { userAccountId: guardianId }: Acc
         registrationOption: { ...question, value },
       } as never);
     }),
-    readAlong: chatsOf(world).withGuardians(club, [childId], true).includes(guardianId),
+    readAlong: chatsOf(world).guardians.withGuardians(club, [childId], true).includes(guardianId),
     hearOf: recipientsOf({ world, club, userId: 0 }, [childId]).some(({ id }) => id === guardianId),
     pay: new Session(world, guardianId, club).canActFor(childId),
   };

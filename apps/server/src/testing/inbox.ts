@@ -19,7 +19,7 @@ export function inboxReader(world: World) {
         .visibleTo(userAccountId)
         .map((chat) => [
           chats.show(chat, userAccountId),
-          chats
+          chats.visibility
             .messagesVisibleTo(chat, userAccountId)
             .map((message) => chats.showMessage(chat, message, userAccountId)),
         ]),

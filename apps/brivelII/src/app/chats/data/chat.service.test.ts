@@ -13,7 +13,7 @@ import type { Conversation, ConversationMessage, PollAnswer, PollQuestion } from
 import type { Contact } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
 import { beforeEach, expect, it, vi } from 'vitest';
-import type { Chat } from '../../../../../server/src/chats/chats';
+import type { Chat } from '../../../../../server/src/chats/chat-records';
 import { chatsOf } from '../../../../../server/src/chats/state';
 import { Dice } from '../../../../../server/src/demo/tools';
 import { RequestDispatcher } from '../../../../../server/src/request-dispatcher';
