@@ -28,6 +28,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
+import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
@@ -119,7 +120,7 @@ const SEND_ERROR_TOAST = 'mail-refused';
           >
             <ion-icon slot="icon-only" name="add-circle-outline" />
           </ion-button>
-          <ion-button class="send" [disabled]="!isReady() || isSending()" (click)="sendEmail()">
+          <ion-button class="send" [disabled]="!isReady() || sendEmail.running()" (click)="sendEmail.run()">
             {{ 'Send' | translate }}
           </ion-button>
         </div>
@@ -182,7 +183,6 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
   protected readonly isBodyChanged = signal(false);
   protected readonly attachments = signal<Attachment[]>([]);
   private readonly pickedFiles = toSignal(this.picker.getChatFiles(BROADCAST_CHAT_ID), { initialValue: [] });
-  protected readonly isSending = signal(false);
   protected readonly isReady = computed(() => !!this.typedSubject() && this.isBodyChanged());
   /** The members who have already got the email. After an error, the next attempt skips them. */
   private readonly mailedUserAccountIds = new Set<number>();
@@ -235,10 +235,9 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     this.attachments.update((attachments) => attachments.filter((_, index) => index !== removedIndex));
   }
 
-  protected async sendEmail(): Promise<void> {
-    if (!this.isReady() || this.isSending()) return;
+  protected readonly sendEmail = new Task(async () => {
+    if (!this.isReady()) return;
 
-    this.isSending.set(true);
     void this.toasts.dismiss(SEND_ERROR_TOAST);
     try {
       const uploadedFiles = await this.picker.broadcastMessageAttachmentChecker();
@@ -252,10 +251,8 @@ export class ComposeEmailComponent extends FormScreen<{ sent: true }> implements
     } catch (error) {
       if (!(error instanceof UserFacingError)) throw error;
       void this.toasts.presentError(SEND_ERROR_TOAST, error.message, 'composeEmail.notSent');
-    } finally {
-      this.isSending.set(false);
     }
-  }
+  });
 
   private composeMail(): WrittenMail['dataMap'] {
     const html = this.editor().getHtml();

@@ -39,6 +39,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { keepPreviousValue, shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import { Task } from '@app/shared/task';
 import { isInConversation } from '@common/conversations';
 import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
@@ -177,7 +178,6 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   protected readonly groupType = linkedSignal<GroupType>(() => this.groupTypes()[0] ?? 'people');
   /** True if only the files are forwarded, without the text. */
   protected readonly clearedMessage = signal(false);
-  protected readonly isSending = signal(false);
 
   protected readonly searchText = signal('');
   private readonly searchTerm = computed(() => searchWordsOf(this.searchText()));
@@ -556,22 +556,17 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     await this.injector.get(EventFeesService).assignFine(members[0]);
   }
 
-  protected async forwardMessageSend(): Promise<void> {
+  protected readonly forwardMessageSend = new Task(async () => {
     const message = this.forwardMessage();
     const recipients = [...this.recipients()];
-    if (!message || !recipients.length || this.isSending()) return;
+    if (!message || !recipients.length) return;
 
-    this.isSending.set(true);
-    try {
-      const isSent = await this.forwarding.forwardIt(recipients, this.createForwardedCopy(message));
-      if (isSent) {
-        await this.close({ messageRecipients: recipients });
-        this.showSentIndicator();
-      }
-    } finally {
-      this.isSending.set(false);
+    const isSent = await this.forwarding.forwardIt(recipients, this.createForwardedCopy(message));
+    if (isSent) {
+      await this.close({ messageRecipients: recipients });
+      this.showSentIndicator();
     }
-  }
+  });
 
   /** Shows a paper plane for a moment. */
   private showSentIndicator(): void {

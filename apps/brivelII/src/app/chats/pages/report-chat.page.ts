@@ -3,6 +3,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ChatService } from '../data/chat.service';
 
@@ -12,7 +13,7 @@ import { ChatService } from '../data/chat.service';
   imports: [ionic, ModalHeadComponent, TranslatePipe],
   template: `
     <app-modal-head [title]="'chatInfo.report.title' | translate" />
-    <form (submit)="$event.preventDefault(); sendReport()">
+    <form (submit)="$event.preventDefault(); sendReport.run()">
       <p>{{ 'chatInfo.report.text' | translate }}</p>
       <ion-textarea
         #field
@@ -22,7 +23,7 @@ import { ChatService } from '../data/chat.service';
         [label]="'chatInfo.report.what' | translate"
         (ionInput)="description.set(field.value ?? '')"
       />
-      <ion-button type="submit" expand="block" [disabled]="!description().trim() || isSending()">{{
+      <ion-button type="submit" expand="block" [disabled]="!description().trim() || sendReport.running()">{{
         'chatInfo.report.send' | translate
       }}</ion-button>
     </form>
@@ -41,21 +42,15 @@ export class ReportChatComponent extends ModalScreen<void> {
 
   readonly conversationId = input.required<number>();
   protected readonly description = signal('');
-  protected readonly isSending = signal(false);
 
-  protected async sendReport(): Promise<void> {
+  protected readonly sendReport = new Task(async () => {
     const description = this.description().trim();
-    if (!description || this.isSending()) return;
+    if (!description) return;
 
-    this.isSending.set(true);
-    try {
-      const isSent = await this.chats.reportConversation(this.conversationId(), description);
-      if (isSent) {
-        void this.toasts.presentToast('chatInfo.report.sent');
-        await this.close();
-      }
-    } finally {
-      this.isSending.set(false);
+    const isSent = await this.chats.reportConversation(this.conversationId(), description);
+    if (isSent) {
+      void this.toasts.presentToast('chatInfo.report.sent');
+      await this.close();
     }
-  }
+  });
 }
