@@ -388,7 +388,6 @@ export class ChatMessageComponent {
       event,
       // After a long press the menu opens at the finger, because there may be no room below a long message.
       reference: isLongPress ? 'event' : 'trigger',
-      cssClass: 'message-options',
     });
     await menu.present();
     const { data: chosenOption } = await menu.onDidDismiss<MessageOption>();

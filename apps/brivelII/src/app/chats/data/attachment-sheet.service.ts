@@ -280,7 +280,7 @@ export class AttachmentSheetService {
       }
       return isSent;
     };
-    await this.modals.open(newPoll, { send }, { ...bottomSheet, cssClass: 'poll-form' });
+    await this.modals.open(newPoll, { send }, bottomSheet);
     await this.newPolls.deleteAbandonedPoll(conversationId);
   }
 
