@@ -10,6 +10,7 @@ import { insertUnsentMessages, isSent } from './message-merge';
 import { createPages, findPageIndex, groupByPage, PAGE_SIZE, type MessagePage } from './message-pages';
 
 type ConversationRow = StoreRows[StoreCollection.CONVERSATIONS];
+
 type UnsentMessageRow = StoreRows[StoreCollection.UNSENT_MESSAGES];
 
 /** When a chat is opened, pages are loaded until it has at least so many messages. */
@@ -140,7 +141,7 @@ export class StoredConversationsService {
       const newMessages = newVersion.messages.filter((message) => !storedMessages.includes(message));
       if (newMessages.length) {
         const updateOtherFields = () => newVersion;
-        await this.addMessages(stored, newMessages, updateOtherFields);
+        await this.addMessages(stored, newMessages, { createVersion: updateOtherFields });
       } else {
         await this.saveConversation(stored, { ...newVersion, messages: storedMessages });
       }
@@ -202,7 +203,7 @@ export class StoredConversationsService {
     return this.runAfterPrevious(conversationId, async () => {
       const stored = this.storedConversations.get(conversationId);
       if (stored) {
-        await this.addMessages(stored, messages, createVersion);
+        await this.addMessages(stored, messages, { createVersion });
       }
       return stored?.conversation;
     });
@@ -220,8 +221,7 @@ export class StoredConversationsService {
       const { messages } = stored.conversation;
       const changedMessages = messages.flatMap((message) => createVersion(message) ?? []);
       if (changedMessages.length) {
-        const replacesMessages = true;
-        await this.addMessages(stored, changedMessages, undefined, replacesMessages);
+        await this.addMessages(stored, changedMessages, { replacesMessages: true });
       }
       return stored.conversation;
     });
@@ -363,8 +363,10 @@ export class StoredConversationsService {
   private async addMessages(
     stored: StoredConversation,
     newMessages: readonly ConversationMessage[],
-    createVersion?: ConversationChange,
-    replacesMessages = false,
+    {
+      createVersion,
+      replacesMessages = false,
+    }: { createVersion?: ConversationChange; replacesMessages?: boolean } = {},
   ): Promise<void> {
     await this.loadNewestPages(stored);
     const { sentMessages, unsentMessages } = await this.mergeWithUnsentMessages(stored, newMessages);
