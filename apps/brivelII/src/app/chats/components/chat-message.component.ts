@@ -6,7 +6,6 @@ import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
-import { PlatformService } from '@app/platform/data/platform.service';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { inAppPath, toMediaUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
@@ -64,19 +63,11 @@ import {
 import { isChat } from '../data/recipients';
 import { DisputeMessageComponent } from './dispute-message.component';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';
+import { MessageTouch } from './message-touch';
 import { PollMessageComponent } from './poll-message.component';
 import { ReadByComponent } from './read-by.component';
 import { UsersViewedComponent } from './users-viewed.component';
 
-/** A message can be dragged to the side by this many pixels. */
-const MAX_TRANSLATE = 130;
-const MIN_DRAG_PX = 64;
-const PRESS_THRESHOLD = 700;
-const SINGLE_CLICK_THRESHOLD = 300;
-const DOUBLE_CLICK_THRESHOLD = 500;
-/** So long ago that the next tap can't be the second one of a double tap. */
-const NO_PREVIOUS_TAP = -DOUBLE_CLICK_THRESHOLD;
-const FAT_FINGER_THRESHOLD = 5;
 /** Longer messages are cut off, with a button to read more. */
 const MAX_UNFOLDED_LENGTH = 900;
 /** The time after which the app asks whether the server has finished processing a file. */
@@ -139,7 +130,6 @@ export class ChatMessageComponent {
   private readonly pageOpener = inject(GotoPageService);
   private readonly popovers = inject(PopoverController);
   private readonly dates = inject(DateTimeService);
-  private readonly isNative = inject(PlatformService).isNative;
   private readonly joining = inject(JoinTeamService);
   private readonly router = inject(Router);
 
@@ -189,10 +179,15 @@ export class ChatMessageComponent {
     return this.isInChat() && canWriteIn(chat, this.currentUser().userAccountId) && !isBroadcastOutbox(chat);
   });
   private isMenuOpen = false;
-  private lastTapTime = NO_PREVIOUS_TAP;
+  protected readonly touch = new MessageTouch({
+    isEnabled: () => !this.quotedFooter() && !this.quotedInline() && !this.inViewer() && !this.isDeleted(),
+    canQuote: () => this.isSent() && this.canAnswer(),
+    canShowDetails: () => this.isSent() && this.fromCurrentUser(),
+    openMenu: (event) => void this.messageOptions(event),
+    quote: () => this.quoteMe.emit(),
+    showDetails: () => void this.openMessageDetail(),
+  });
   protected readonly isImageUrl = isImageUrl;
-  protected readonly deltaX = signal(0);
-  protected readonly isDragged = signal(false);
 
   protected readonly convUser = computed(() =>
     this.convUsers().find(
@@ -613,87 +608,6 @@ export class ChatMessageComponent {
     if (isDocument) return this.chats.getSessionEntityJson(file.contentId);
     // Pictures and videos.
     return this.chats.getCustomPracticeJson(file.contentId);
-  }
-
-  /**
-   * Handles touches: a long press opens the menu, and so does a double tap in a browser. Dragging the message to one
-   * side quotes it, and to the other side shows who has received it.
-   */
-  protected onStart(start: PointerEvent): void {
-    const isDisplayOnly = this.quotedFooter() || this.quotedInline() || this.inViewer() || this.isDeleted();
-    if (isDisplayOnly || start.pointerType === 'mouse') return;
-
-    const isOnControl = !!(start.target as Element).closest('a, button, label');
-    const isDoubleTap = start.timeStamp - this.lastTapTime <= DOUBLE_CLICK_THRESHOLD;
-    if (isDoubleTap && !isOnControl && !this.isNative) {
-      void this.messageOptions(start);
-    } else {
-      this.followTouch(start, !isOnControl);
-    }
-  }
-
-  /** Follows a finger on the message until it is lifted. */
-  private followTouch(start: PointerEvent, canBeTap: boolean): void {
-    const element = start.currentTarget as HTMLElement;
-    let hasMoved = false;
-    const longPressTimer = setTimeout(() => {
-      stopFollowing();
-      void this.messageOptions(start);
-    }, PRESS_THRESHOLD);
-
-    const handleMove = ({ clientX, clientY }: PointerEvent) => {
-      const movedX = clientX - start.clientX;
-      const movedY = clientY - start.clientY;
-      if (Math.max(Math.abs(movedX), Math.abs(movedY)) > FAT_FINGER_THRESHOLD) {
-        clearTimeout(longPressTimer);
-        hasMoved = true;
-      }
-      this.dragTo(movedX);
-    };
-    const handleEnd = ({ type, timeStamp }: Event) => {
-      stopFollowing();
-      const isShortTouch = timeStamp - start.timeStamp <= SINGLE_CLICK_THRESHOLD;
-      const isTap = canBeTap && !hasMoved && type === 'pointerup' && isShortTouch;
-      this.lastTapTime = isTap ? timeStamp : NO_PREVIOUS_TAP;
-      const isTakenOverForScrolling = type === 'pointercancel';
-      if (isTakenOverForScrolling) {
-        this.deltaX.set(0);
-      }
-      this.finishDrag();
-    };
-    const stopFollowing = () => {
-      clearTimeout(longPressTimer);
-      element.removeEventListener('pointermove', handleMove);
-      element.removeEventListener('pointerup', handleEnd);
-      element.removeEventListener('pointercancel', handleEnd);
-    };
-    element.addEventListener('pointermove', handleMove);
-    element.addEventListener('pointerup', handleEnd);
-    element.addEventListener('pointercancel', handleEnd);
-  }
-
-  /** Moves the message to the side with the finger. Dragging to the left is only possible for own messages. */
-  private dragTo(distance: number): void {
-    const isTooShort = Math.abs(distance) < 2 * FAT_FINGER_THRESHOLD;
-    if (!this.isDragged() && isTooShort) return;
-
-    this.isDragged.set(true);
-    const maxDistance = this.isSent() ? MAX_TRANSLATE : 0;
-    const maxToLeft = this.fromCurrentUser() ? maxDistance : 0;
-    const maxToRight = this.canAnswer() ? maxDistance : 0;
-    this.deltaX.set(Math.min(maxToRight, Math.max(-maxToLeft, distance)));
-  }
-
-  private finishDrag(): void {
-    const draggedDistance = this.deltaX();
-    this.isDragged.set(false);
-    this.deltaX.set(0);
-    if (draggedDistance > MIN_DRAG_PX) {
-      this.quoteMe.emit();
-    }
-    if (draggedDistance < -MIN_DRAG_PX) {
-      void this.openMessageDetail();
-    }
   }
 }
 
