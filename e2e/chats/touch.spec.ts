@@ -24,6 +24,24 @@ test('a member holds a finger on a message, and its options stay open afterwards
   await expect(page.getByRole('contentinfo').getByText('cycle and regret')).toBeVisible();
 });
 
+test('a member drags a message to the side to quote it', async ({ page, isMobile }) => {
+  test.skip(!isMobile, 'Messages are only dragged with a finger');
+  await page.goto('/app/chats/open/1');
+  const message = page.getByText('cycle and regret');
+  await message.click({ trial: true });
+  const { x, y } = (await message.boundingBox()) ?? { x: 0, y: 0 };
+  const fingers = await page.context().newCDPSession(page);
+  const touch = (type: 'touchStart' | 'touchMove', movedX: number) =>
+    fingers.send('Input.dispatchTouchEvent', { type, touchPoints: [{ x: x + 9 + movedX, y: y + 9 }] });
+
+  await touch('touchStart', 0);
+  for (const movedX of [20, 50, 90, 120]) {
+    await touch('touchMove', movedX);
+  }
+  await fingers.send('Input.dispatchTouchEvent', { type: 'touchEnd', touchPoints: [] });
+  await expect(page.getByRole('contentinfo').getByText('cycle and regret')).toBeVisible();
+});
+
 test('a member can see all options of a very long message', async ({ page, server }) => {
   const chats = chatsOf(server.world);
   const { userAccountId } = server.world.personNamed('Wren Ito');
