@@ -12,7 +12,7 @@ import type { BlockImage, ContentBlock } from '@common/wire/website';
 import type { AlertInput } from '@ionic/angular';
 import { TranslatePipe, TranslateService } from '@ngx-translate/core';
 import { BlockDialogsService } from '../data/block-dialogs.service';
-import { PageDraft } from '../data/page-draft';
+import { PageContent } from '../data/page-content';
 import { BlockPicturesComponent } from './block-pictures.component';
 import { BlockTableComponent } from './block-table.component';
 import { RichWrittenDirective } from './rich-written.directive';
@@ -55,7 +55,7 @@ export class PageBlockComponent {
    * with spaces for a finished text.
    */
   private readonly translations = inject(TranslateService);
-  protected readonly draft = inject(PageDraft);
+  protected readonly content = inject(PageContent);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly block = input.required<ContentBlock>();
@@ -65,7 +65,7 @@ export class PageBlockComponent {
 
   private readonly textElement = viewChild<ElementRef<HTMLElement>>('words');
   protected readonly isEditing = computed(
-    () => !this.isReadOnly() && this.draft.editedBlockId() === this.block().id,
+    () => !this.isReadOnly() && this.content.editedBlockId() === this.block().id,
   );
   protected readonly isEmpty = computed(() => {
     const { blockData } = this.block();
@@ -97,7 +97,7 @@ export class PageBlockComponent {
 
   protected startEditing(): void {
     if (!this.isReadOnly()) {
-      this.draft.editedBlockId.set(this.block().id);
+      this.content.editedBlockId.set(this.block().id);
     }
   }
 
@@ -106,8 +106,8 @@ export class PageBlockComponent {
     if (!step) return;
 
     event.preventDefault();
-    const index = this.draft.blocks().findIndex(({ id }) => id === this.block().id);
-    this.draft.moveBlock(index, index + step);
+    const index = this.content.blocks().findIndex(({ id }) => id === this.block().id);
+    this.content.moveBlock(index, index + step);
     const handle = event.currentTarget as HTMLElement;
     focusAfterRedraw(() => handle);
   }
@@ -117,23 +117,23 @@ export class PageBlockComponent {
     const hasTextAndPictures = block.type === 'MEDIA & TEXT';
     // The data of such a block has several fields. `data` only contains those that have changed.
     const blockData = hasTextAndPictures ? { ...block.blockData, ...(data as object) } : data;
-    this.draft.changeBlock({ ...block, blockData } as ContentBlock);
+    this.content.changeBlock({ ...block, blockData } as ContentBlock);
   }
 
   protected setSubHeading(isSmall: boolean): void {
-    this.draft.changeBlock({ ...this.block(), layout: isSmall ? 'subHeading' : undefined } as ContentBlock);
+    this.content.changeBlock({ ...this.block(), layout: isSmall ? 'subHeading' : undefined } as ContentBlock);
   }
 
   protected setHeight({ target }: Event): void {
     const imgHeight = Number((target as HTMLInputElement).value);
-    this.draft.changeBlock({ ...this.block(), imgHeight } as ContentBlock);
+    this.content.changeBlock({ ...this.block(), imgHeight } as ContentBlock);
   }
 
   protected changeLayout(): void {
     const block = this.block();
     if (block.type === 'CONTACTS') {
       const layout = block.layout === 'list' ? 'grid' : 'list';
-      this.draft.changeBlock({ ...block, layout });
+      this.content.changeBlock({ ...block, layout });
     } else if (block.type === 'MEDIA & TEXT') {
       const direction = block.blockData.direction === 'rightLeft' ? 'leftRight' : 'rightLeft';
       this.changeData({ direction });
@@ -142,7 +142,7 @@ export class PageBlockComponent {
 
   protected async editContent(): Promise<void> {
     const { type, blockData } = this.block();
-    const data = await this.dialogs.editBlockData(type, blockData, this.draft.imageTags());
+    const data = await this.dialogs.editBlockData(type, blockData, this.content.imageTags());
     if (data) {
       this.changeData(data);
     }
@@ -153,7 +153,7 @@ export class PageBlockComponent {
     if (block.type !== 'MEDIA & TEXT') return;
 
     const currentImages: BlockImage[] = block.blockData.images || [];
-    const images = await this.dialogs.selectImages(currentImages, this.draft.imageTags());
+    const images = await this.dialogs.selectImages(currentImages, this.content.imageTags());
     if (images) {
       this.changeData({ images });
     }
@@ -210,7 +210,7 @@ export class PageBlockComponent {
     const explanation = this.translate(`diy.deleteDes.${type}`);
     const isConfirmed = await this.alerts.confirm(question, explanation, 'Delete');
     if (isConfirmed) {
-      this.draft.removeBlock(this.block());
+      this.content.removeBlock(this.block());
     }
   }
 

@@ -4,7 +4,7 @@ import { LinkDialogService } from '@app/shared/data/link-dialog.service';
 import { formatSelection } from '@app/shared/format-selection';
 import { Environment } from '@common/environment';
 import { TranslatePipe } from '@ngx-translate/core';
-import { PageDraft } from '../data/page-draft';
+import { PageContent } from '../data/page-content';
 
 interface Tool {
   command: string;
@@ -121,7 +121,7 @@ const tools: Tool[] = [
   },
 })
 export class TextToolsComponent {
-  private readonly draft = inject(PageDraft, { optional: true });
+  private readonly content = inject(PageContent, { optional: true });
   private readonly links = inject(LinkDialogService);
 
   readonly inTable = input(false);
@@ -150,7 +150,7 @@ export class TextToolsComponent {
   protected async format(command: string): Promise<void> {
     switch (command) {
       case 'link':
-        await this.links.linkSelection(this.draft?.headingIds());
+        await this.links.linkSelection(this.content?.headingIds());
         break;
       case 'alphaList':
         insertLetteredList();

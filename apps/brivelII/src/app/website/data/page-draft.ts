@@ -4,13 +4,11 @@ import { AppStateService } from '@app/platform/data/app-state.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { toAnchorText } from '@app/shared/data/texts';
 import { mergeChanges } from '@common/merge-changes';
-import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
+import type { PageLayout, SitePage } from '@common/wire/website';
 import { filter } from 'rxjs';
-import { createBlock, isEditedInPlace } from './blocks';
 import { DelayedSave } from './delayed-save';
-import { withItemMoved } from './moved';
+import { PageContent } from './page-content';
 import { PageLocksService } from './page-locks.service';
 import { RoPublishService } from './ro-publish.service';
 import { TaskQueue } from './task-queue';
@@ -19,17 +17,16 @@ import { createBuiltInTag, createLayoutName } from './web-pages';
 import { type LockHolder, WebPagesService } from './web-pages.service';
 
 const SAVE_RETRY_DELAY_MS = 15_000;
-/** The minimum length of a page's name to use it as a tag for pictures. Shorter names are too general. */
-const MIN_TAG_LENGTH = 5;
 /** While somebody else is editing the page, how often to check whether they have finished. */
 const LOCK_CHECK_INTERVAL_MS = 10_000;
 
 /**
- * The page that is open in the page editor. It is saved automatically, and nobody else can edit it in the meantime.
+ * Loads and saves the page that is open in the page editor. Nobody else can edit the page in the meantime.
  * Each editor provides its own instance.
  */
 @Service({ autoProvided: false })
 export class PageDraft {
+  private readonly content = inject(PageContent);
   private readonly account = inject(UserAccountService);
   private readonly pageLocks = inject(PageLocksService);
   private readonly network = inject(NetworkService);
@@ -38,31 +35,8 @@ export class PageDraft {
   private readonly toasts = inject(ToastService);
   private readonly unsavedPages = inject(UnsavedPagesService);
 
-  readonly page = signal<SitePage | undefined>(undefined);
-  readonly layout = signal<PageLayout | undefined>(undefined);
   /** Set while somebody else is editing the page. The page is read-only then. */
   readonly otherEditor = signal<LockHolder | undefined>(undefined);
-  readonly editedBlockId = signal('');
-  private readonly selectedSubPageId = signal('');
-
-  readonly isNews = computed(() => this.layout()?.layout === 'News');
-  readonly subPages = computed(() => this.layout()?.subPages ?? []);
-  readonly selectedSubPage = computed(
-    () => this.subPages().find(({ id }) => id === this.selectedSubPageId()) ?? this.subPages()[0],
-  );
-  readonly blocks = computed(() => this.selectedSubPage()?.blocks ?? []);
-  /** The anchors of the headings, for links within the page. */
-  readonly headingIds = computed(() =>
-    this.subPages().flatMap(({ blocks }) =>
-      blocks.flatMap((block) => (block.type === 'HEADER' ? toAnchorText(block.blockData) : [])),
-    ),
-  );
-  /** The tags for the page's pictures, so that people can find the pictures in the library later. */
-  readonly imageTags = computed(() => {
-    const name = this.page()?.pageName ?? '';
-    const isUsableAsTag = name.length >= MIN_TAG_LENGTH && !name.includes(' ');
-    return isUsableAsTag ? [name] : [];
-  });
 
   private readonly savedAt = signal(0);
   private readonly saveFailure = signal<'offline' | 'refused' | undefined>(undefined);
@@ -80,7 +54,6 @@ export class PageDraft {
   private readonly saver = new DelayedSave(() => this.saveAutomatically());
   /** Sends only one save at a time, so that the request that also unlocks the page is always the last one. */
   private readonly saveQueue = new TaskQueue();
-  private readonly initialBlock = createBlock('TEXT');
   private hasSavedChanges = false;
   private isFinishing = false;
   private retryTimer?: ReturnType<typeof setTimeout>;
@@ -97,13 +70,18 @@ export class PageDraft {
     inject(AppStateService)
       .paused.pipe(filter(Boolean), takeUntilDestroyed())
       .subscribe(() => void this.saver.saveNow());
+    this.content.changes.subscribe(() => {
+      if (!this.otherEditor()) {
+        this.saver.schedule();
+      }
+    });
     inject(DestroyRef).onDestroy(() => this.saveAndUnlockOnDestroy());
   }
 
   /** Saves and unlocks the page if the editor is closed without `finish()`, for example by a tap on a notification. */
   private saveAndUnlockOnDestroy(): void {
     clearTimeout(this.retryTimer);
-    const hasNothingToSave = this.isClosed || this.otherEditor() || !this.page();
+    const hasNothingToSave = this.isClosed || this.otherEditor() || !this.content.page();
     if (hasNothingToSave) {
       this.isClosed = true;
       void this.saveQueue.run(() => this.unlock());
@@ -213,16 +191,7 @@ export class PageDraft {
   }
 
   private showPage({ page, layout }: { page: SitePage; layout: PageLayout }, canEdit: boolean): void {
-    const [firstSubPage = createSubPage(), ...otherSubPages] = layout.subPages;
-    // Start with an empty block. It isn't saved while it stays empty.
-    const needsInitialBlock = canEdit && !firstSubPage.blocks.length;
-    const shownSubPage = needsInitialBlock ? { ...firstSubPage, blocks: [this.initialBlock] } : firstSubPage;
-    // If the person was already reading the page, keep the selected sub-page.
-    if (!this.selectedSubPageId()) {
-      this.selectedSubPageId.set(shownSubPage.id);
-    }
-    this.layout.set({ ...layout, subPages: [shownSubPage, ...otherSubPages] });
-    this.page.set(page);
+    this.content.show(page, layout, canEdit);
     if (canEdit) {
       this.otherEditor.set(undefined);
     }
@@ -230,15 +199,11 @@ export class PageDraft {
     if (this.isStoredOnDevice) {
       this.saver.schedule();
     }
-    // Place the cursor in the empty block. In articles, people write the title first.
-    if (needsInitialBlock && layout.layout === 'Information') {
-      this.editedBlockId.set(this.initialBlock.id);
-    }
   }
 
   /** Checks whether the other person has finished. If so, opens the latest version of the page for editing. */
   private async openIfUnlocked(): Promise<void> {
-    const page = this.page();
+    const page = this.content.page();
     if (!page || this.isClosed) return;
 
     const isOpened = await this.tryToOpenAgain(page);
@@ -264,72 +229,6 @@ export class PageDraft {
     } catch (error) {
       console.warn('It is unknown whether the page is still being edited', error);
       return false;
-    }
-  }
-
-  changePage(changes: Partial<SitePage>): void {
-    this.page.update((page) => page && { ...page, ...changes });
-    this.scheduleSave();
-  }
-
-  changeData(changes: Partial<SitePageData>): void {
-    const page = this.page();
-    if (page) {
-      this.changePage({ data: { ...page.data, ...changes } });
-    }
-  }
-
-  changeLayout(changes: Partial<PageLayout>): void {
-    this.layout.update((layout) => layout && { ...layout, ...changes });
-    this.scheduleSave();
-  }
-
-  selectSubPage(id: string): void {
-    this.editedBlockId.set('');
-    this.selectedSubPageId.set(id);
-  }
-
-  addSubPage(menuText: string): SubPage {
-    const subPage = { ...createSubPage(), menuText };
-    this.changeLayout({ subPages: [...this.subPages(), subPage] });
-    this.selectSubPage(subPage.id);
-    return subPage;
-  }
-
-  renameSubPage(id: string, menuText: string): void {
-    const subPages = this.subPages().map((subPage) =>
-      subPage.id === id ? { ...subPage, menuText } : subPage,
-    );
-    this.changeLayout({ subPages });
-  }
-
-  removeSubPage(id: string): void {
-    const remainingSubPages = this.subPages().filter((subPage) => subPage.id !== id);
-    // A page always has at least one sub-page.
-    this.changeLayout({ subPages: remainingSubPages.length ? remainingSubPages : [createSubPage()] });
-  }
-
-  moveSubPage(from: number, to: number): void {
-    this.changeLayout({ subPages: withItemMoved(this.subPages(), from, to) });
-  }
-
-  /** Inserts a block at a position, or at the end. */
-  addBlock(block: ContentBlock, position = this.blocks().length): void {
-    this.changeBlocks((blocks) => [...blocks.slice(0, position), block, ...blocks.slice(position)]);
-  }
-
-  changeBlock(block: ContentBlock): void {
-    this.changeBlocks((blocks) => blocks.map((other) => (other.id === block.id ? block : other)));
-  }
-
-  removeBlock({ id }: ContentBlock): void {
-    this.changeBlocks((blocks) => blocks.filter((other) => other.id !== id));
-  }
-
-  moveBlock(from: number, to: number): void {
-    const isValidPosition = to >= 0 && to < this.blocks().length;
-    if (from !== to && isValidPosition) {
-      this.changeBlocks((blocks) => withItemMoved(blocks, from, to));
     }
   }
 
@@ -386,11 +285,11 @@ export class PageDraft {
   }
 
   private async sendPage(unlocksPage: boolean): Promise<SitePage | false> {
-    const page = this.page();
-    const layout = this.layout();
+    const page = this.content.page();
+    const layout = this.content.layout();
     if (!page || !layout || this.isClosed) return false;
 
-    const layoutToSave = this.toSavedLayout(layout);
+    const layoutToSave = this.content.toSavedLayout(layout);
     // If the title is empty, keep the previous title, because lists of pages need one.
     const title = page.title.trim() ? page.title : this.savedPage?.title || page.pageName;
     const pageToSave = { ...page, title, data: addTextToData(page, layoutToSave) };
@@ -421,12 +320,12 @@ export class PageDraft {
     }
     this.savedText = serializeText(layoutToSave);
     this.savedPage = storedPage;
-    const hasNewChanges = this.page() !== page || this.layout() !== layout;
+    const hasNewChanges = this.content.page() !== page || this.content.layout() !== layout;
     this.updateCopyOnDevice(hasNewChanges);
     // The person may have made more changes during the request. Merge them with the server's version, which contains
     // other people's changes.
     const sentPage = { ...page, title };
-    this.page.update((currentPage) => currentPage && mergeChanges(sentPage, currentPage, storedPage));
+    this.content.page.update((currentPage) => currentPage && mergeChanges(sentPage, currentPage, storedPage));
     return storedPage;
   }
 
@@ -453,10 +352,10 @@ export class PageDraft {
   }
 
   private async storeChangesOnDevice(): Promise<void> {
-    const page = this.page();
-    const layout = this.layout();
+    const page = this.content.page();
+    const layout = this.content.layout();
     if (page && layout) {
-      await this.storeOnDevice({ page, layout: this.toSavedLayout(layout) });
+      await this.storeOnDevice({ page, layout: this.content.toSavedLayout(layout) });
     }
   }
 
@@ -470,7 +369,7 @@ export class PageDraft {
   }
 
   private removeFromDevice(): void {
-    const page = this.page();
+    const page = this.content.page();
     if (this.isStoredOnDevice && page) {
       void this.unsavedPages.removeChanges(page);
     }
@@ -483,21 +382,6 @@ export class PageDraft {
     if (latestPage === 'error') throw new Error('The page could not be read');
     // The page was found by its address, which may belong to a different page now.
     return latestPage?.uuid === page.uuid ? latestPage : page;
-  }
-
-  private scheduleSave(): void {
-    if (!this.otherEditor()) {
-      this.saver.schedule();
-    }
-  }
-
-  /** Changes the blocks of the selected sub-page. */
-  private changeBlocks(change: (blocks: ContentBlock[]) => ContentBlock[]): void {
-    const selectedId = this.selectedSubPage()?.id;
-    const subPages = this.subPages().map((subPage) =>
-      subPage.id === selectedId ? { ...subPage, blocks: change(subPage.blocks) } : subPage,
-    );
-    this.changeLayout({ subPages });
   }
 
   /** Returns true if the page was saved, or if there is nothing to save any more. */
@@ -533,29 +417,7 @@ export class PageDraft {
     }
     this.saveFailure.set(isConnected ? 'refused' : 'offline');
   }
-
-  /**
-   * Prepares the text for saving: leaves out the initial block if it is still empty, and marks the selected sub-page
-   * and the block that is being edited.
-   */
-  private toSavedLayout(layout: PageLayout): PageLayout {
-    const subPages = layout.subPages.map((subPage) => {
-      const isSelected = subPage.id === this.selectedSubPage()?.id;
-      const blocks = subPage.blocks
-        .filter(({ id, blockData }) => id !== this.initialBlock.id || blockData)
-        .map((block) => this.markEditedBlock(block));
-      return { ...subPage, isSelected, blocks };
-    });
-    return { ...layout, subPages };
-  }
-
-  private markEditedBlock(block: ContentBlock): ContentBlock {
-    if (!isEditedInPlace(block.type)) return block;
-    return { ...block, isBlockEdit: block.id === this.editedBlockId() };
-  }
 }
 
 /** Adds the text of a page to its data, because `savePageNLayout` expects it there. */
 const addTextToData = ({ data }: SitePage, templateData: PageLayout) => ({ ...data, templateData });
-
-const createSubPage = (): SubPage => ({ id: crypto.randomUUID(), menuText: '', blocks: [] });

@@ -267,8 +267,7 @@ export class PublishService {
   async publishRelative(
     page: SitePage,
     withoutItself = false,
-    isQuiet = false,
-    withMenu = false,
+    { isQuiet = false, withMenu = false } = {},
   ): Promise<boolean> {
     let isDone = false;
     await this.showErrorOnTimeout(async () => {
@@ -279,10 +278,14 @@ export class PublishService {
       const { canEditWebsite } = this.rights.rights();
       const allowedTasks = tasks.filter(({ isRoutesFile }) => !isRoutesFile || canEditWebsite);
       const firstTasks = withMenu ? [createSharedPartsTask()] : await this.createNewSiteTasks(pages);
-      const isBackground = false;
-      isDone = await this.publisher([...firstTasks, ...allowedTasks], isBackground, isQuiet);
+      isDone = await this.publisher([...firstTasks, ...allowedTasks], false, { isQuiet });
     });
     return isDone;
+  }
+
+  /** Publishes the lists that contain a page, but not the page itself. Only shows errors. */
+  publishListsOf(page: SitePage, { withMenu = false } = {}): Promise<boolean> {
+    return this.publishRelative(page, true, { isQuiet: true, withMenu });
   }
 
   /** Whether the website was never published. Publishing any page will also publish the home page and the menu then. */
@@ -369,8 +372,11 @@ export class PublishService {
     return isDone;
   }
 
-  /** Runs the tasks one after another and shows the progress. Returns true if all were successful. */
-  async publisher(tasks: PublishTask[], isBackground = false, isQuiet = false): Promise<boolean> {
+  /**
+   * Runs the tasks one after another and shows the progress. `isQuiet` only shows errors. Returns true if all were
+   * successful.
+   */
+  async publisher(tasks: PublishTask[], isBackground = false, { isQuiet = false } = {}): Promise<boolean> {
     const taskList = new BehaviorSubject(tasks);
     const isListClosed = new BehaviorSubject(false);
     const showTaskList = () =>

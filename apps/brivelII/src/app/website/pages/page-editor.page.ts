@@ -1,15 +1,13 @@
-import { CdkDrag, CdkDragHandle, CdkDropList } from '@angular/cdk/drag-drop';
+import { CdkDrag, CdkDropList } from '@angular/cdk/drag-drop';
 import {
   Component,
   computed,
   effect,
-  type ElementRef,
   inject,
   input,
   type OnInit,
   resource,
   signal,
-  viewChild,
   ViewEncapsulation,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
@@ -23,7 +21,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
-import { escapeMarkup, markup } from '@app/platform/data/markup';
+import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -39,7 +37,6 @@ import { internalLink } from '@app/shared/data/app-links';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
-import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { contrastingTextColour, parseColour, readableTextColour } from '@common/colours';
 import { Environment } from '@common/environment';
@@ -48,17 +45,21 @@ import { isPublicPage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import type { PageTag, SitePage, SubPage } from '@common/wire/website';
+import type { SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { fromEvent } from 'rxjs';
+import { ArticleFactsComponent } from '../components/article-facts.component';
 import { BlockKindsComponent } from '../components/block-kinds.component';
 import { PageBlockComponent } from '../components/page-block.component';
+import { PagePartsComponent } from '../components/page-parts.component';
 import { SitePreviewComponent } from '../components/site-preview.component';
 import { WrittenDirective } from '../components/written.directive';
 import { BlockDialogsService } from '../data/block-dialogs.service';
 import { type BlockType, blockTypes, createBlock, isEditedInPlace } from '../data/blocks';
 import { findPageByAddress } from '../data/page-address';
+import { PageContent } from '../data/page-content';
 import { PageDraft } from '../data/page-draft';
+import { PagePublishing, tagKey } from '../data/page-publishing';
 import { PublishService } from '../data/publish.service';
 import { ReportStatusService } from '../data/report-status.service';
 import { SiteSettingsService } from '../data/site-settings.service';
@@ -72,8 +73,6 @@ import { createBuiltInTag, createTeamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
 import { addContent, pageTags, siteImageLibrary } from '../website.screens';
 
-const tagKey = ({ type, tagTitle, tagDataId }: PageTag) =>
-  tagDataId === null ? `${type}:${tagTitle}` : String(tagDataId);
 /** A long timeout, because the connection at a sports ground can be slow. */
 const SAVE_TIMEOUT_MS = MINUTE_MS;
 
@@ -89,15 +88,16 @@ const NOT_INSERTING = -1;
   selector: 'app-diy-layout-one',
   imports: [
     ionic,
+    ArticleFactsComponent,
     BlockKindsComponent,
     CdkDrag,
-    CdkDragHandle,
     CdkDropList,
     ColorPickerComponent,
     DateTimePipe,
     FilmComponent,
     FormsModule,
     PageBlockComponent,
+    PagePartsComponent,
     SitePreviewComponent,
     TranslatePipe,
     UserImageComponent,
@@ -107,7 +107,7 @@ const NOT_INSERTING = -1;
   styleUrl: './page-editor.page.css',
   // The styles also apply to the components inside.
   encapsulation: ViewEncapsulation.None,
-  providers: [PageDraft, TablePlace],
+  providers: [PageContent, PageDraft, PagePublishing, TablePlace],
   host: {
     '[class.club]': '!!colours()',
     '(click)': 'stopEditingBlock($event)',
@@ -128,11 +128,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly events = inject(EventFixtureService);
   private readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
-  private readonly partListElement = viewChild<ElementRef<HTMLElement>>('parts');
   private readonly loader = inject(LoaderService);
   private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
+  private readonly pagePublishing = inject(PagePublishing);
   private readonly publishing = inject(PublishService);
   private readonly reports = inject(ReportStatusService);
   private readonly resolution = inject(ResolutionService);
@@ -141,6 +141,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly tours = inject(SiteTourService);
   private readonly account = inject(UserAccountService);
   protected readonly draft = inject(PageDraft);
+  protected readonly content = inject(PageContent);
 
   readonly webPage = input.required<SitePage>();
 
@@ -177,7 +178,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     Environment.websiteClubs.titleColour.includes(this.club().club),
   );
   protected readonly tabColour = computed(() => {
-    const colour = String(this.draft.page()?.data['tabColour'] ?? '');
+    const colour = String(this.content.page()?.data['tabColour'] ?? '');
     return parseColour(colour) ? colour : undefined;
   });
   protected readonly titleTextColour = computed(() => {
@@ -204,57 +205,45 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   protected readonly hasPartList = computed(() => !this.isReadOnly() || this.namedParts().length > 0);
   /** The parts for the page's menu. If there is only one part, and it has no name, the page needs no menu. */
   protected readonly namedParts = computed(() => {
-    const parts = this.draft.subPages();
+    const parts = this.content.subPages();
     const hasNamedParts = parts.length > 1 || !!parts[0]?.menuText;
     return hasNamedParts ? parts : [];
   });
   /** True if nothing has been written yet. */
   protected readonly isNew = computed(() => {
-    const [firstBlock, ...otherBlocks] = this.draft.blocks();
+    const [firstBlock, ...otherBlocks] = this.content.blocks();
     const isFirstBlockEmpty = firstBlock?.type === 'TEXT' && !firstBlock.blockData;
     return isFirstBlockEmpty && !otherBlocks.length;
   });
   /** True if an article has no content for readers. */
   private readonly isEmptyArticle = computed(() => {
-    const hasText = !this.isNew() && this.draft.blocks().length > 0;
-    return this.draft.isNews() && !hasText && !this.headerVideo();
+    const hasText = !this.isNew() && this.content.blocks().length > 0;
+    return this.content.isNews() && !hasText && !this.headerVideo();
   });
   /** The address of a picture that couldn't be loaded, for example from another website. */
   protected readonly brokenImageUrl = signal('');
   protected readonly headerImage = computed(() => {
-    const imageUrl = this.draft.page()?.bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
+    const imageUrl = this.content.page()?.bannerImageUrl || this.siteSettings()?.defaultHeaderImage;
     const safeUrl = imageUrl ? toSafeImageUrl(imageUrl) : '';
     const isBroken = safeUrl === this.brokenImageUrl();
     return isBroken ? '' : safeUrl;
   });
   protected readonly headerVideo = computed(() => {
-    const fileName = this.draft.layout()?.videoFileName;
+    const fileName = this.content.layout()?.videoFileName;
     return fileName ? parseVideoFileName(fileName) : undefined;
   });
-  protected readonly author = computed(() => {
-    const authorId = Number(this.draft.layout()?.authorId);
-    const author = authorId ? this.findMember(authorId) : undefined;
-    return author ? fullName(author) : '';
-  });
-  /** `findMember()` reads this signal, so that the author's name appears as soon as the member is loaded. */
-  private readonly updateOnNewMembers = toSignal(this.addressBook.viewAddressBook);
-  protected readonly articleDate = computed(() => this.draft.page()?.data.createdTimestamp ?? Date.now());
-  protected readonly dateFieldValue = computed(() => this.dates.toFormat(this.articleDate(), 'yyyy-MM-dd'));
-  protected readonly articleDateFormat = computed(() => {
-    const isThisYear = new Date(this.articleDate()).getFullYear() === new Date().getFullYear();
-    return isThisYear ? 'd MMMM' : 'd MMMM yyyy';
-  });
+  protected readonly articleDate = computed(() => this.content.page()?.data.createdTimestamp ?? Date.now());
   /**
    * The readers of the page. By default, only the team can read the report of an event, and everybody can read other
    * pages.
    */
   protected readonly visible = computed(() => {
-    const { visible, eventFixtureId } = this.draft.page()?.data ?? {};
+    const { visible, eventFixtureId } = this.content.page()?.data ?? {};
     const defaultVisibility = eventFixtureId ? 'teamOnly' : 'public';
     return visible ?? defaultVisibility;
   });
   protected readonly tagName = tagNameOrKey;
-  protected readonly tags = computed(() => this.draft.page()?.data.tags ?? []);
+  protected readonly tags = computed(() => this.content.page()?.data.tags ?? []);
   /** True if the page is only for members, but for no team in particular. */
   protected readonly isForAllMembers = computed(() => {
     const hasTeamTag = this.tags().some(({ tagDataId }) => tagDataId);
@@ -262,10 +251,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   });
   protected readonly showsTags = computed(() => {
     const canClubUseTags = Environment.websiteClubs.tags.includes(this.club().club);
-    return this.draft.isNews() || this.tags().length > 0 || canClubUseTags;
+    return this.content.isNews() || this.tags().length > 0 || canClubUseTags;
   });
 
-  private readonly eventId = computed(() => this.draft.page()?.data.eventFixtureId);
+  private readonly eventId = computed(() => this.content.page()?.data.eventFixtureId);
   private readonly event = resource({
     params: () => this.eventId(),
     loader: ({ params: id }) => this.events.getEventFixture(id),
@@ -281,10 +270,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!this.eventId()) return '';
     return this.language.text(this.isMatchReport() ? 'event.matchReport' : 'event.report');
   });
-  protected readonly articleDraft = computed(() => !!this.draft.page()?.data.isDraft);
-  private wasPublic = false;
-  /** The tags of a public page when it was opened. Lists of articles with these tags may have to be published again. */
-  private originalPublicTags: PageTag[] = [];
+  protected readonly articleDraft = computed(() => !!this.content.page()?.data.isDraft);
   /** Whether anything was saved. Undefined while the editor is open. */
   private hasSavedChanges?: boolean;
   private escapePressedAt = -Infinity;
@@ -321,11 +307,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       return;
     }
 
-    const page = this.draft.page();
-    this.wasPublic = page?.data.visible === 'public';
-    if (page?.lastPublishedTimestamp && isPublicPage(page)) {
-      this.originalPublicTags = page.data.tags ?? [];
-    }
+    this.pagePublishing.rememberOriginal(this.content.page());
   }
 
   private async openPage(): Promise<boolean> {
@@ -342,7 +324,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const msSinceEscape = performance.now() - this.escapePressedAt;
     // The Escape key only closes fields and dialogs, not the editor.
     if (msSinceEscape < ESCAPE_DURATION_MS) return false;
-    const isEditing = !!this.draft.page() && !this.draft.otherEditor();
+    const isEditing = !!this.content.page() && !this.draft.otherEditor();
     if (!isEditing) return true;
 
     const isClosing = true;
@@ -357,7 +339,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Whether the article appears in the app's news once it is live. */
   protected getAppearsInApp(): boolean {
-    const { eventFixtureId, tags = [] } = this.draft.page()?.data ?? {};
+    const { eventFixtureId, tags = [] } = this.content.page()?.data ?? {};
     const isEventReport = !!eventFixtureId;
     if (isEventReport) return this.visible() !== 'teamOnly';
     return tags.some(({ type, tagTitle }) => type === 'label' && tagTitle === 'News');
@@ -368,12 +350,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
    * only hides its tools.
    */
   protected readonly togglePreview = new Task(async () => {
-    this.draft.editedBlockId.set('');
+    this.content.editedBlockId.set('');
     const showsPreview = !this.isPreview();
     let previewedUrl = '';
     if (showsPreview && this.visible() === 'public') {
       const isSaved = await this.draft.savePendingChanges();
-      previewedUrl = isSaved ? (this.draft.page()?.url ?? '') : '';
+      previewedUrl = isSaved ? (this.content.page()?.url ?? '') : '';
     }
     this.previewedUrl.set(previewedUrl);
     this.isPreview.set(showsPreview);
@@ -398,14 +380,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       '.sheet, .sheet-body, .sheet-body > div, [contenteditable]',
     );
     if (!isInBlock && isBackgroundOrOtherField) {
-      this.draft.editedBlockId.set('');
+      this.content.editedBlockId.set('');
     }
   }
 
   /** Stops editing on Escape, which would otherwise close the whole editor. */
   protected stopEditingField(event: Event): void {
     event.stopPropagation();
-    this.draft.editedBlockId.set('');
+    this.content.editedBlockId.set('');
     const focusedElement = document.activeElement as HTMLElement | null;
     focusedElement?.blur();
   }
@@ -414,29 +396,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     await this.tours.showTutorial(this.isMobile() ? 'DIY_PAGE_MOBILE' : 'DIY_PAGE');
   }
 
-  protected dateChanged({ target }: Event): void {
-    const { value: selectedDay } = target as HTMLInputElement;
-    const createdTimestamp = this.dates.fromISO(`${selectedDay}T12:00`).toMillis();
-    const isValidDay = !!createdTimestamp;
-    const hasChanged = selectedDay !== this.dateFieldValue();
-    if (isValidDay && hasChanged) {
-      this.draft.changeData({ createdTimestamp });
-    }
-  }
-
-  /** Opens the calendar from anywhere in the field, and not only from the browser's small icon. */
-  protected openCalendar({ target }: Event): void {
-    (target as HTMLInputElement).showPicker?.();
-  }
-
-  protected changeVisibility({ target }: Event): void {
-    const visible = (target as HTMLSelectElement).value === 'public' ? 'public' : 'teamOnly';
-    this.draft.changeData({ visible });
-  }
-
   protected onColorChange(colour: string, option: 'tabColour'): void {
     if (colour !== this.tabColour()) {
-      this.draft.changeData({ [option]: colour });
+      this.content.changeData({ [option]: colour });
     }
   }
 
@@ -457,61 +419,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const tags = [...selectedKeys, ...formerKeys].flatMap(
       (key) => currentTags.get(key) ?? availableTags.get(key) ?? [],
     );
-    this.draft.changeData({ tags });
-  }
-
-  protected addSubPage(): void {
-    const partNumber = this.draft.subPages().length + 1;
-    this.draft.addSubPage(this.language.text('website.editor.part', { number: partNumber }));
-    // Wait until the new part is rendered. On a phone, it may be outside the visible area.
-    setTimeout(() => this.scrollToSelectedPart());
-  }
-
-  private scrollToSelectedPart(): void {
-    const selectedPart = this.partListElement()?.nativeElement.querySelector('[aria-current]');
-    selectedPart?.scrollIntoView({ block: 'nearest', inline: 'nearest' });
-  }
-
-  protected async showPartOptions(part: SubPage, index: number): Promise<void> {
-    const isFirst = index === 0;
-    const isLast = index >= this.draft.subPages().length - 1;
-    const action = await this.sheets.ask(part.menuText, {
-      moveBack: isFirst ? undefined : 'website.editor.earlier',
-      moveForward: isLast ? undefined : 'website.editor.later',
-      remove: { text: 'website.editor.deletePart', role: 'destructive' },
-    });
-    if (action === 'moveBack') {
-      this.draft.moveSubPage(index, index - 1);
-    }
-    if (action === 'moveForward') {
-      this.draft.moveSubPage(index, index + 1);
-    }
-    if (action === 'remove') {
-      await this.removePage(part);
-    }
-  }
-
-  protected async removePage(part: SubPage): Promise<void> {
-    const isEmpty = part.blocks.length === 0;
-    if (isEmpty || (await this.confirmRemoval(part))) {
-      this.draft.removeSubPage(part.id);
-    }
-  }
-
-  /** Asks whether to delete a part of the page. Its name is bold, so the translated question is split around it. */
-  private confirmRemoval(part: SubPage): Promise<boolean> {
-    const placeholder = '\n';
-    const question = this.language.text('website.editor.deletePartSure', { name: placeholder });
-    const [textBefore = '', textAfter = ''] = question.split(placeholder);
-    const questionWithName = markup`${textBefore}<strong>${part.menuText}</strong>${textAfter}`;
-    return this.alerts.confirm('website.editor.deletePartHeader', questionWithName, 'Delete');
+    this.content.changeData({ tags });
   }
 
   /** Lets the person choose a new block, and inserts it at this position or at the end. */
-  protected async addContent(event: Event, index = this.draft.blocks().length): Promise<void> {
+  protected async addContent(event: Event, index = this.content.blocks().length): Promise<void> {
     event.stopPropagation();
     this.insertionIndex.set(index);
-    const inputs = { layout: this.draft.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
+    const inputs = { layout: this.content.layout()?.layout ?? 'Information', hasBot: this.hasBot() };
     const answer = await this.modals
       .open(addContent, inputs, { openedBy: event })
       .finally(() => this.insertionIndex.set(NOT_INSERTING));
@@ -528,7 +443,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /** Inserts a new block. If its content isn't typed on the page, a dialog asks for it first. */
   protected async handleContentType(
     type: BlockType | 'TAGS',
-    index = this.draft.blocks().length,
+    index = this.content.blocks().length,
   ): Promise<void> {
     if (type === 'TAGS') {
       await this.addTags();
@@ -537,31 +452,31 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
     let blockData: unknown;
     if (!isEditedInPlace(type)) {
-      blockData = await this.dialogs.editBlockData(type, undefined, this.draft.imageTags());
+      blockData = await this.dialogs.editBlockData(type, undefined, this.content.imageTags());
       const isEmpty = !blockData || (Array.isArray(blockData) && !blockData.length);
       if (isEmpty) return;
     }
     const block = createBlock(type, blockData);
-    this.draft.addBlock(block, index);
-    this.draft.editedBlockId.set(block.id);
+    this.content.addBlock(block, index);
+    this.content.editedBlockId.set(block.id);
   }
 
   /** Lets the person take or choose a photo, and inserts it below the text and the photos that follow the text. */
   protected async addPhoto(index: number): Promise<void> {
-    const image = await this.images.setImage(undefined, 'article', this.draft.imageTags());
+    const image = await this.images.setImage(undefined, 'article', this.content.imageTags());
     if (!image) return;
 
-    const blocks = this.draft.blocks();
+    const blocks = this.content.blocks();
     let position = index;
     while (blocks[position]?.type === 'IMAGES') {
       position++;
     }
-    this.draft.addBlock(createBlock('IMAGES', [image]), position);
+    this.content.addBlock(createBlock('IMAGES', [image]), position);
   }
 
   protected async uploadHeaderImage(): Promise<void> {
-    const isNews = this.draft.isNews();
-    const currentImages = this.images.findImageAsList(this.draft.page()?.bannerImageUrl);
+    const isNews = this.content.isNews();
+    const currentImages = this.images.findImageAsList(this.content.page()?.bannerImageUrl);
     const inputs = {
       imageBlockData: currentImages,
       singleImage: true,
@@ -569,7 +484,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       allowVideo: isNews,
       saveButton: 'Done',
       purpose: isNews ? 'articleHeader' : 'cover',
-      tags: this.draft.imageTags(),
+      tags: this.content.imageTags(),
     };
     const modalStyle = { id: 'image-upload', cssClass: 'modal-fullscreen-center', backdropDismiss: false };
     const selectedImages = await this.modals.open(siteImageLibrary, inputs, modalStyle);
@@ -577,31 +492,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
     const [image] = selectedImages;
     const isVideo = image?.tags[0] === 'video';
-    this.draft.changeLayout({ videoFileName: isVideo ? image.fileName : '' });
-    this.draft.changePage({ bannerImageUrl: image?.imgUrl ?? '' });
-  }
-
-  protected async editAuthor(): Promise<void> {
-    const members = await this.everybody.loadAllMembers();
-    const modalStyle = { cssClass: 'editContacts' };
-    const author = await this.modals.open(selectContact, { members, title: 'Author' }, modalStyle);
-    if (!author) return;
-
-    const authorId = author === 'none' ? '' : author.userAccountId;
-    const hasChanged = authorId !== this.draft.layout()?.authorId;
-    if (!hasChanged) return;
-
-    this.draft.changeLayout({ authorId });
-    this.draft.changePage({ authorId });
-    this.draft.changeData({ authorId });
-    const isSignedInPerson = authorId === this.account.getCurrentUser().userAccountId;
-    if (author !== 'none' && !isSignedInPerson) {
-      await this.offerHandOver(author);
-    }
+    this.content.changeLayout({ videoFileName: isVideo ? image.fileName : '' });
+    this.content.changePage({ bannerImageUrl: image?.imgUrl ?? '' });
   }
 
   /** Asks whether to send the page to the new author, who then continues to write. */
-  private async offerHandOver(author: Contact): Promise<void> {
+  protected async offerHandOver(author: Contact): Promise<void> {
     const isEventLoaded = this.event.hasValue() && !!this.event.value();
     const isMatchReport = isEventLoaded && this.isMatchReport();
     const header = isMatchReport ? 'website.editor.assignMatch' : 'website.editor.assign';
@@ -614,7 +510,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Saves and unlocks the page, and sends its link to another member, who can continue to write. */
   private async handOverToAuthor(authorId: number): Promise<void> {
-    const { title = '', url = '' } = this.draft.page() ?? {};
+    const { title = '', url = '' } = this.content.page() ?? {};
     const hasLeft = await this.saveAndLeave();
     if (!hasLeft) return;
 
@@ -634,7 +530,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
    * Saves and unlocks the page, and publishes it if it is live. `isClosing` is true if the modal is already closing.
    */
   protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
-    if (!this.draft.page()) {
+    if (!this.content.page()) {
       await this.close(false);
       return;
     }
@@ -645,7 +541,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       return;
     }
 
-    const canGoLive = this.draft.isNews() && this.articleDraft() && !this.isEmptyArticle();
+    const canGoLive = this.content.isNews() && this.articleDraft() && !this.isEmptyArticle();
     let goesLive: boolean | undefined = false;
     if (canGoLive) {
       goesLive = await this.askToGoLive();
@@ -704,7 +600,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       if (!isReportRemoved) return;
     }
 
-    this.draft.changeData({ isDraft: true });
+    this.content.changeData({ isDraft: true });
     const savedPage = await this.loader
       .withLoader(() => this.draft.save(), SAVE_TIMEOUT_MS)
       .catch(() => undefined);
@@ -713,16 +609,13 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       return;
     }
 
-    if (this.visible() === 'public' || this.wasPublic) {
-      await this.publishListsOf(savedPage);
-      this.originalPublicTags = [];
-    }
+    await this.pagePublishing.removeDraftFromLists(savedPage, this.visible() === 'public');
   }
 
   /** Saves the page and closes the editor. Returns false if the person decides to stay. */
   private async saveAndLeave(goesLive = false, closesModal = true): Promise<boolean> {
     const event = await this.loadEvent();
-    const { url = '' } = this.draft.page() ?? {};
+    const { url = '' } = this.content.page() ?? {};
     // Add the report to the event first, because it can only be live if the event links to it.
     if (goesLive && event) {
       const isReportAdded = await this.reports.saveReportUrl(event, url);
@@ -730,7 +623,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
 
     if (goesLive) {
-      this.draft.changeData({ isDraft: false });
+      this.content.changeData({ isDraft: false });
     }
     const hasChanges = this.draft.isChanged;
     const savedPage = await this.saveAndUnlock();
@@ -749,10 +642,9 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
     const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
     if (savedPage && (goesLive || (isLiveReport && hasChanges))) {
-      const isQuiet = !goesLive;
-      void this.publish(savedPage, isQuiet);
+      void this.publish(savedPage, { isQuiet: !goesLive });
     } else if (savedPage) {
-      void this.updateFormerLists(savedPage);
+      void this.pagePublishing.updateFormerLists(savedPage);
       if (hasChanges && savedPage.lastPublishedTimestamp && isPublicPage(savedPage)) {
         this.offerToPublish(savedPage);
       }
@@ -762,11 +654,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Says that the changes of a live page aren't online yet, which matters most if a photo has to disappear. */
   private offerToPublish(page: SitePage): void {
-    const isQuiet = false;
     void this.toasts.presentToast('website.editor.oldVersionOnline', undefined, {
       text: 'website.article.publish',
-      action: () => this.publish(page, isQuiet),
+      action: () => this.publish(page, { isQuiet: false }),
     });
+  }
+
+  private publish(page: SitePage, { isQuiet }: { isQuiet: boolean }): Promise<void> {
+    return this.pagePublishing.publish(page, { isPublic: this.visible() === 'public', isQuiet });
   }
 
   /** Returns the saved page, false if somebody else has taken over the page, or undefined if saving fails. */
@@ -781,50 +676,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Turns the article back into a draft, because it couldn't be saved. */
   private undoGoingLive(event: EventFixture | undefined): void {
-    this.draft.changeData({ isDraft: true });
+    this.content.changeData({ isDraft: true });
     // Restore the event's previous link to a report. Do this immediately, because the person may close the app next.
     if (event) {
       const previousReportUrl = event.publishOptions?.reportUrl;
       void this.reports.saveReportUrl(event, previousReportUrl);
-    }
-  }
-
-  /** Removes the article from published lists that it no longer belongs to. The article itself isn't published. */
-  private async updateFormerLists(page: SitePage): Promise<void> {
-    if (!this.originalPublicTags.length) return;
-
-    const currentKeys = new Set(page.data.tags?.map(tagKey));
-    const hasLostTag = this.originalPublicTags.some((tag) => !currentKeys.has(tagKey(tag)));
-    if (hasLostTag || !isPublicPage(page)) {
-      await this.publishListsOf(page);
-    }
-  }
-
-  /**
-   * Publishes the lists that contain the page, or contained it when the editor was opened. The page itself isn't
-   * published.
-   */
-  private async publishListsOf(page: SitePage): Promise<void> {
-    const withoutPageItself = true;
-    const isQuiet = true;
-    await this.publishing.publishRelative(this.withOriginalTags(page), withoutPageItself, isQuiet);
-  }
-
-  private withOriginalTags(page: SitePage): SitePage {
-    const tags = [...(page.data.tags ?? []), ...this.originalPublicTags];
-    return { ...page, data: { ...page.data, tags } };
-  }
-
-  private async publish(page: SitePage, isQuiet: boolean): Promise<void> {
-    const isPublic = this.visible() === 'public';
-    if (!isPublic && !this.wasPublic) return;
-
-    const withoutPageItself = !isPublic;
-    await this.publishing.publishRelative(this.withOriginalTags(page), withoutPageItself, isQuiet);
-    // Publish the event's page last, so that it doesn't link to a missing report.
-    const eventId = this.eventId();
-    if (eventId) {
-      await this.events.publishFixture(eventId);
     }
   }
 
@@ -834,11 +690,6 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!eventId) return undefined;
     const event = await this.events.getEventFixture(eventId);
     return event || undefined;
-  }
-
-  private findMember(userAccountId: number) {
-    this.updateOnNewMembers();
-    return this.addressBook.getContactSync(userAccountId);
   }
 
   private createSaveState(textKey: string, icon: string, time = '') {

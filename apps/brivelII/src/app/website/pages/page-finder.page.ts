@@ -159,9 +159,7 @@ export class PageFinderComponent extends ModalScreen<SitePage> {
 
   /** Publishes the lists and the menu of the website again, so that no link leads to the deleted page. */
   private async publishWithoutPage(deletedPage: SitePage, wasInMenu: boolean): Promise<void> {
-    const withoutPageItself = true;
-    const isQuiet = true;
-    await this.publishing.publishRelative(deletedPage, withoutPageItself, isQuiet, wasInMenu);
+    await this.publishing.publishListsOf(deletedPage, { withMenu: wasInMenu });
     const { eventFixtureId } = deletedPage.data;
     if (eventFixtureId) {
       await this.readers.publishEvent({ eventFixtureId });

@@ -501,9 +501,7 @@ export class TeamOptionsPage {
 
   /** Removes a hidden team from the published website immediately. */
   private async unpublishTeam(): Promise<void> {
-    const isBackground = false;
-    const isQuiet = true;
-    const isUnpublished = await this.publishing.publisher([createRoutesFileTask()], isBackground, isQuiet);
+    const isUnpublished = await this.publishing.publisher([createRoutesFileTask()], false, { isQuiet: true });
     if (isUnpublished) {
       await this.toasts.presentToast(`${textPrefix}.heading.nowHidden`);
     }
