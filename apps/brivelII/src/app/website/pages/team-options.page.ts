@@ -5,7 +5,6 @@ import {
   input,
   linkedSignal,
   numberAttribute,
-  resource,
   signal,
   viewChild,
 } from '@angular/core';
@@ -30,18 +29,11 @@ import { CropDeliveryService } from '@app/shared/data/images/crop-delivery.servi
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalService, sidePanel } from '@app/shared/modal.service';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { fullName, isLive } from '@common/members';
 import { hasConflict, isDeepEqual, mergeChanges } from '@common/merge-changes';
-import type {
-  Contact,
-  ContactLabel,
-  SquadEntry,
-  TeamSiteData,
-  TeamSitePage,
-  TrainingTime,
-} from '@common/wire/contacts';
+import type { ContactLabel, TeamSiteData, TeamSitePage, TrainingTime } from '@common/wire/contacts';
 import type { BlockContact, SitePage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { SiteSwitchComponent } from '../components/site-switch.component';
@@ -53,22 +45,13 @@ import { PublishService } from '../data/publish.service';
 import { publicPageUrl } from '../data/site-links';
 import { SiteMembersService } from '../data/site-members.service';
 import { SiteSettingsService } from '../data/site-settings.service';
-import { TeamMembersService } from '../data/team-members.service';
+import { SquadDraft, type SquadVersions } from '../data/squad-draft';
 import { teamSiteSettings, teamSiteStatus, withTeamSiteDefaults } from '../data/team-site';
-import { createSquad, loadSquadPeople, squadInfo, type SquadPerson } from '../data/team-squad';
 import { WebImagesService } from '../data/web-images.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { createBuiltInTag, createTeamTag } from '../data/web-pages';
 import { WebPagesService } from '../data/web-pages.service';
-import { SquadHtmlService } from '../render/squad-html.service';
-import {
-  contactsBlock,
-  createPage,
-  editSessions,
-  organiseSquad,
-  pageEditor,
-  siteImageLibrary,
-} from '../website.screens';
+import { contactsBlock, createPage, editSessions, pageEditor, siteImageLibrary } from '../website.screens';
 
 enum TeamPageTab {
   HOME,
@@ -102,9 +85,6 @@ const socialFeeds = [
   },
 ] as const;
 
-/** The members of a team, its squad, and those who don't want to be on the website. */
-type TeamPeople = ReturnType<typeof createSquad> & { people: ReadonlyMap<number, Contact> };
-
 /** Two versions of the team's data: before this person's changes, and as somebody else has saved it in the meantime. */
 interface Conflict {
   before: TeamSiteData;
@@ -118,15 +98,6 @@ interface Draft {
   edited: TeamSiteData;
   /** Set if somebody else has changed the same data as this person. */
   conflict?: Conflict;
-}
-
-/**
- * Three versions of the squad: before this person's changes, with them, and as somebody else may have saved it since.
- */
-interface SquadVersions {
-  before?: SquadEntry[];
-  mine?: SquadEntry[];
-  theirs: SquadEntry[];
 }
 
 /** How long the person waits for the upload of a picture. After that, the upload continues in the background. */
@@ -161,13 +132,11 @@ export class TeamOptionsPage {
   private readonly images = inject(WebImagesService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
-  private readonly teamMembersService = inject(TeamMembersService);
   private readonly modals = inject(ModalService);
   protected readonly siteMembers = inject(SiteMembersService);
   protected readonly webPages = inject(WebPagesService);
   protected readonly pasting = inject(PasteCleanService);
   private readonly publishing = inject(PublishService);
-  private readonly squadHtml = inject(SquadHtmlService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
 
@@ -187,6 +156,9 @@ export class TeamOptionsPage {
   protected readonly team = computed(() =>
     this.allLabels()?.find((label) => label.contactLabelId === this.contactLabelId() && isLive(label)),
   );
+
+  /** The squad, which is saved together with the other data of the team. */
+  protected readonly squad = new SquadDraft(this.team, () => this.markChanges());
 
   /** The team's data that this page has last sent to the server. */
   private lastSentData?: TeamSiteData;
@@ -262,66 +234,6 @@ export class TeamOptionsPage {
     return teamArticles?.sort((article, otherArticle) => articleTime(otherArticle) - articleTime(article));
   });
 
-  private readonly savedSquadEntries = computed(() => this.team()?.sitesData?.squadData?.squadInfo ?? []);
-  /**
-   * The ids of the team and its squad as a text, so that the members are only loaded again if one of the ids changes.
-   */
-  private readonly memberIds = computed(() => {
-    if (!this.team()) return undefined;
-    const squadIds = this.savedSquadEntries().flatMap(({ userAccountId }) => userAccountId ?? []);
-    const sortedIds = squadIds.sort((id, otherId) => id - otherId);
-    return [this.contactLabelId(), ...sortedIds].join();
-  });
-  protected readonly teamMembers = resource({
-    params: this.memberIds,
-    loader: () => this.teamMembersService.loadMembers(this.contactLabelId(), this.savedSquadEntries()),
-  });
-  private readonly teamPeople = computed((): TeamPeople | undefined => {
-    const people = this.teamMembers.hasValue() ? this.teamMembers.value() : undefined;
-    if (!people) return undefined;
-    return { people, ...createSquad(people.values(), this.contactLabelId()) };
-  });
-  /** The squad before the person's changes, which is needed to merge other people's changes. */
-  private readonly squadBeforeChanges = signal<SquadEntry[] | undefined>(undefined);
-  /** The saved squad, with the data of its members. If it is empty, all members of the team are in the squad. */
-  private readonly savedSquad = computed((): SquadPerson[] | undefined => {
-    const teamPeople = this.teamPeople();
-    if (!teamPeople) return undefined;
-    const savedSquad = loadSquadPeople(this.savedSquadEntries(), teamPeople.people);
-    return savedSquad.length ? savedSquad : teamPeople.squad;
-  });
-  /** The squad with the person's changes. */
-  protected readonly teamData = linkedSignal<SquadPerson[] | undefined, SquadPerson[] | undefined>({
-    source: this.savedSquad,
-    computation: (savedSquad, previous) =>
-      previous?.value && this.squadBeforeChanges() ? previous.value : savedSquad,
-  });
-  protected readonly excludedTeamData = computed((): SquadPerson[] => {
-    const excludedMembers = this.teamPeople()?.excluded ?? [];
-    const heading = { subtitle: this.language.text('website.squad.excluded') };
-    return excludedMembers.length ? [heading, ...excludedMembers] : [];
-  });
-  /** Members of the team who aren't in the squad, because they joined later or were removed from it. */
-  protected readonly membersOutsideSquad = computed((): SquadPerson[] => {
-    const squad = this.teamData();
-    if (!squad) return [];
-    const squadIds = new Set(squad.map(({ userAccountId }) => userAccountId));
-    const allMembers = this.teamPeople()?.squad ?? [];
-    return allMembers.filter(({ userAccountId }) => !squadIds.has(userAccountId));
-  });
-  protected readonly noMembersFound = computed(() => {
-    const isSquadEmpty = this.teamData()?.length === 0;
-    return isSquadEmpty && !this.excludedTeamData().length;
-  });
-  protected readonly teamDataHTML = resource({
-    params: this.teamData,
-    loader: ({ params }) => this.squadHtml.buildTeamDataHtml(params),
-  });
-  protected readonly excludedTeamDataHTML = resource({
-    params: this.excludedTeamData,
-    loader: ({ params }) => this.squadHtml.buildTeamDataHtml(params),
-  });
-
   constructor() {
     guardUnsavedChanges(this.hasChanges);
   }
@@ -371,8 +283,7 @@ export class TeamOptionsPage {
   private discardChanges(): void {
     this.draft.update((draft) => (draft ? { saved: draft.saved, edited: draft.saved } : undefined));
     this.otherChangeCount.set(0);
-    this.squadBeforeChanges.set(undefined);
-    this.teamData.set(this.savedSquad());
+    this.squad.reset();
     this.resetIntroEditor();
   }
 
@@ -434,7 +345,7 @@ export class TeamOptionsPage {
 
     const changeCount = this.otherChangeCount();
     const conflict = this.draft()?.conflict;
-    const squad = this.getSquadVersions();
+    const squad = this.squad.getSquadVersions();
     const newData: TeamSiteData = { ...withTeamSiteDefaults(siteData), editedTimestamp: Date.now() };
     if (squad.mine) {
       const squadInfo = mergeChanges(squad.before, squad.mine, squad.theirs);
@@ -454,15 +365,6 @@ export class TeamOptionsPage {
       await this.unpublishTeam();
     }
   });
-
-  private getSquadVersions(): SquadVersions {
-    const squad = this.teamData();
-    return {
-      before: this.squadBeforeChanges(),
-      mine: squad?.length ? squadInfo(squad) : undefined,
-      theirs: this.getSavedSquadEntries(),
-    };
-  }
 
   private sendData(
     contactLabelId: number,
@@ -495,7 +397,7 @@ export class TeamOptionsPage {
     const hasNewerChanges = this.otherChangeCount() !== savedChangeCount;
     if (!hasNewerChanges) {
       this.otherChangeCount.set(0);
-      this.squadBeforeChanges.set(undefined);
+      this.squad.markAsSaved();
     }
   }
 
@@ -645,70 +547,6 @@ export class TeamOptionsPage {
     const timeAndLocation = [dayName, startTime, location].filter(Boolean).join(' ');
     return [timeAndLocation, sessionName].filter(Boolean).join(', ');
   }
-
-  protected async organiseSquad(): Promise<void> {
-    const inputs = { teamData: this.teamData() ?? [] };
-    const modalStyle = { ...sidePanel, id: 'organise-squad', backdropDismiss: false };
-    const squadBefore = this.getSavedSquadEntries();
-    const organisedSquad = await this.modals.open(organiseSquad, inputs, modalStyle);
-    if (organisedSquad) {
-      this.changeSquad(organisedSquad, squadBefore);
-    }
-  }
-
-  /** Adds all remaining members after a confirmation, because families may not want their children to be shown. */
-  protected async addAllToSquad(): Promise<void> {
-    const isSure = await this.alerts.confirm(
-      'website.squad.addAll',
-      'website.squad.addAllMore',
-      'website.squad.add',
-    );
-    if (isSure) {
-      this.addToSquad(this.membersOutsideSquad());
-    }
-  }
-
-  protected addToSquad(members: readonly SquadPerson[]): void {
-    const currentSquad = this.teamData() ?? [];
-    this.changeSquad([...currentSquad, ...members], this.getSavedSquadEntries());
-  }
-
-  /** The saved squad, or the default squad with all members of the team. */
-  private getSavedSquadEntries(): SquadEntry[] {
-    const savedEntries = this.savedSquadEntries();
-    const defaultSquad = this.savedSquad() ?? [];
-    return savedEntries.length ? savedEntries : squadInfo(defaultSquad);
-  }
-
-  private changeSquad(newSquad: SquadPerson[], squadBefore: SquadEntry[]): void {
-    // Keep the version before the first change.
-    this.squadBeforeChanges.update((firstVersion) => firstVersion ?? squadBefore);
-    this.markChanges();
-    this.teamData.set(newSquad);
-  }
-
-  protected async resetConfirm(): Promise<void> {
-    const isSure = await this.alerts.confirm(
-      'website.squad.reset',
-      'website.squad.resetMore',
-      'website.reset',
-    );
-    if (isSure) {
-      await this.resetSquadData.run();
-    }
-  }
-
-  /** Replaces the squad with all current members of the team, sorted by name. */
-  protected readonly resetSquadData = new Task(async () => {
-    const squadBefore = this.getSavedSquadEntries();
-    const members = await this.teamMembersService.loadMembers(
-      this.contactLabelId(),
-      this.savedSquadEntries(),
-    );
-    this.teamMembers.set(members);
-    const { squad } = createSquad(members.values(), this.contactLabelId());
-    this.changeSquad(squad, squadBefore);
-  });
 
   private markChanges(): void {
     this.otherChangeCount.update((count) => count + 1);
