@@ -1,11 +1,9 @@
 import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
-import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { MoneyService } from '@app/platform/data/money.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
@@ -20,18 +18,9 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import {
-  cashCollectorId,
-  chargedAmount,
-  instalmentNumber,
-  invoiceTitle,
-  isPaymentExpected,
-} from '@common/invoices';
+import { cashCollectorId, invoiceTitle, isPaymentExpected } from '@common/invoices';
 import type { Loadable } from '@common/loadable';
-import { fullName, guardianIdsOf, labelsById } from '@common/members';
-import { sumAmounts } from '@common/money';
 import { DAY_MS } from '@common/time';
-import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Product, ProductTypeRecord } from '@common/wire/payments/products';
 import type { ClubRecord } from '@common/wire/session';
@@ -46,17 +35,13 @@ import { leavePageWhenClubChanges } from '../data/centre-club';
 import { createColumns, type TableColumns, withStoredVisibility } from '../data/centre-columns';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { InvoiceMenuService } from '../data/invoice-menu.service';
-import { paymentStatusKey } from '../data/invoice-state';
-import { membershipRow } from '../data/membership-rows';
 import { PaymentCenterService } from '../data/payment-center.service';
+import { amountColumns, ReportCells } from '../data/report-cells';
 import {
-  accountsReferenceOf,
-  type DailySubTotal,
   dailySubTotals,
   filteredInvoices,
   isForHiddenMember,
   isSubTotal,
-  netAmountOf,
   type PaymentFilter,
   paymentFilters,
   type PayoutDays,
@@ -65,9 +50,7 @@ import {
   type ReportSort,
   reportTotals,
   sortedReport,
-  spreadsheetAmounts,
   totalsByProductType,
-  vatOwedFor,
 } from '../data/report-rows';
 import { invoiceDetail, kindTotals, type ReportChoice, reportFilter, reportTools } from '../invoices.screens';
 
@@ -126,7 +109,6 @@ const sortKeysByColumn: Partial<Record<string, ReportSort>> = {
 };
 /** The columns whose text can wrap to a second line. */
 const wrappingColumns = ['productDetail', 'productDescription', 'method', 'notes', 'failNotes'];
-const amountColumns = ['amount', 'transFee', 'brivelFee', 'vatAmount', 'netAmount'];
 
 const searchTypes = ['paidDate', 'createdDate', 'dueDate', 'deferred'] as const;
 type SearchType = (typeof searchTypes)[number];
@@ -185,7 +167,6 @@ export class PaymentCentreReportsPage {
   private readonly language = inject(LanguageService);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
-  private readonly money = inject(MoneyService);
   private readonly pane = inject(RightPaneService);
   private readonly toasts = inject(ToastService);
 
@@ -200,7 +181,6 @@ export class PaymentCentreReportsPage {
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency || 'gbp');
   private readonly members = toSignal(this.centre.getMembers());
-  private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
   protected readonly searchType = signal<SearchType>('paidDate');
   protected readonly dateRange = signal<DateRange>(getRangeOfLastDays(this.dates, 7));
@@ -256,8 +236,6 @@ export class PaymentCentreReportsPage {
     const usesTabletColumns = this.isNarrowScreen() && !this.hasChosenColumns();
     return usesTabletColumns ? columnsForTablets(this.allColumns()) : this.allColumns();
   });
-
-  private readonly labelsById = computed(() => labelsById(this.labels() ?? []));
   private readonly membersById = computed(
     () => new Map((this.members() ?? []).map((member) => [member.userAccountId, member])),
   );
@@ -314,6 +292,14 @@ export class PaymentCentreReportsPage {
       visibleColumns.push({ key: 'failNotes', width: 260 });
     }
     return visibleColumns;
+  });
+
+  protected readonly cells = new ReportCells({
+    club: this.club,
+    currency: this.currency,
+    products: this.allProducts,
+    membersById: this.membersById,
+    visibleColumns: this.visibleColumns,
   });
 
   /** Whether a column contains the date by which the invoices were searched or filtered. */
@@ -464,94 +450,6 @@ export class PaymentCentreReportsPage {
     }
   }
 
-  protected cellText(key: string, row: ReportRow): string {
-    if (isSubTotal(row)) return this.subTotalCellText(key, row);
-    if (amountColumns.includes(key)) return this.formatAmount(this.amountInColumn(key, row));
-
-    switch (key) {
-      case 'created':
-        return this.formatDay(row.createdTimestamp);
-      case 'dueDate':
-        return this.formatDay(row.paymentDueTimestamp);
-      case 'paidDate':
-        return this.formatDay(row.paidTimestamp);
-      case 'refundedDate':
-        return this.formatDay(row.refundedTimestamp);
-      case 'reference':
-        return row.reference;
-      case 'productDetail':
-        return this.productDetailText(row);
-      case 'productDescription':
-        return row.invoiceProducts.flatMap(({ description }) => description || []).join(', ');
-      case 'accRef':
-        return accountsReferenceOf(row, this.allProducts());
-      case 'notes':
-        return row.notes ?? '';
-      case 'failNotes':
-        return this.translateFailNotes(row.failNotes);
-      case 'method':
-        return this.paymentMethodText(row);
-      default:
-        return this.memberCellText(key, row);
-    }
-  }
-
-  private amountInColumn(key: string, invoice: ReportInvoice): number | undefined {
-    switch (key) {
-      case 'amount':
-        return chargedAmount(invoice);
-      case 'transFee':
-        return invoice.stripeFee;
-      case 'brivelFee':
-        return invoice.brivelFee;
-      case 'vatAmount':
-        return vatOwedFor(invoice) || invoice.amountVat;
-      default:
-        return netAmountOf(invoice);
-    }
-  }
-
-  /** Translates why a deferred payment failed. If its date has passed, the bank’s reason follows after a colon. */
-  private translateFailNotes(failNotes = ''): string {
-    const reasons = failNotes.split(' : ').filter(Boolean);
-    return reasons.map((reason) => this.language.translateServerMessage(reason)).join(' : ');
-  }
-
-  /** The name of the product, with what has happened to the invoice, such as a refund. */
-  private productDetailText(invoice: ReportInvoice): string {
-    const texts: string[] = [];
-    const isAmended = (invoice.amendedAmountTimestamp ?? -1) > -1;
-    if (isAmended) {
-      texts.push(this.centreText('amended'));
-    }
-    if (invoice.refundedTimestamp > -1) {
-      texts.push(this.language.text(`payments.status.${invoice.isMoved ? 'moved' : 'refunded'}`));
-    }
-    const productTexts = [invoice.productTitle, this.instalmentText(invoice), invoice.invoiceEvent?.title];
-    texts.push(productTexts.filter(Boolean).join(', '));
-    if (invoice.collectedByContact) {
-      texts.push(this.centreText('takenBy', { name: fullName(invoice.collectedByContact) }));
-    }
-    return texts.filter(Boolean).join(' · ');
-  }
-
-  /** How the invoice was paid or, if it is unpaid, the status of its payment. */
-  private paymentMethodText(invoice: ReportInvoice): string {
-    if (invoice.paymentType) return this.language.text(`payments.types.${invoice.paymentType}`);
-
-    const statusKey = paymentStatusKey(invoice);
-    return statusKey ? this.language.text(statusKey) : '';
-  }
-
-  /** The number of the instalment, such as "2 of 3". */
-  private instalmentText(invoice: ReportInvoice): string {
-    const count = invoice.invoiceProducts[0]?.instalmentCount ?? 1;
-    if (count < 2) return '';
-
-    const number = instalmentNumber(invoice);
-    return this.language.text('payments.invoiceDetail.instalmentOf', { number, count });
-  }
-
   /** The total below a column, or an empty text. */
   protected readonly footer = (key: string): string => {
     const totals = this.totals();
@@ -559,76 +457,14 @@ export class PaymentCentreReportsPage {
 
     const texts: Record<string, string> = {
       method: this.centreText('total'),
-      amount: this.formatAmount(totals.totalCount),
-      transFee: this.formatAmount(totals.totalStripeFee),
-      brivelFee: this.formatAmount(totals.totalBrivelFees),
-      vatAmount: this.formatAmount(totals.totalVat),
-      netAmount: this.formatAmount(totals.moneyReceived),
+      amount: this.cells.formatAmount(totals.totalCount),
+      transFee: this.cells.formatAmount(totals.totalStripeFee),
+      brivelFee: this.cells.formatAmount(totals.totalBrivelFees),
+      vatAmount: this.cells.formatAmount(totals.totalVat),
+      netAmount: this.cells.formatAmount(totals.moneyReceived),
     };
     return texts[key] ?? '';
   };
-
-  private memberCellText(key: string, { userAccountId, contact }: ReportInvoice): string {
-    if (key === 'memberId') return String(userAccountId);
-    if (key === 'memberName') return contact ? fullName(contact) : this.centreText('deletedMember');
-    if (!contact) return '';
-    if (key === 'guardians') return this.guardianNames(contact);
-
-    const rowOptions = { labels: this.labelsById(), formatDate: () => '' };
-    const { teams, sections, age } = membershipRow(contact, [], rowOptions);
-    if (key === 'teams') return teams;
-    if (key === 'sections') return sections;
-    return age === 'unknown' ? '' : String(age);
-  }
-
-  private guardianNames(contact: Contact): string {
-    const guardianIds = guardianIdsOf(contact, this.club().addressBookId);
-    const guardians = guardianIds.flatMap((id) => this.membersById().get(id) ?? []);
-    return guardians.map((guardian) => fullName(guardian)).join(', ');
-  }
-
-  private subTotalCellText(key: string, subTotal: DailySubTotal): string {
-    if (key === this.subTotalTextColumn()) return this.subTotalSummary(subTotal);
-
-    const amounts: Record<string, number> = {
-      amount: subTotal.totalAmount,
-      transFee: subTotal.totalStripeFee,
-      brivelFee: subTotal.totalBrivelFees,
-      vatAmount: subTotal.totalVatAmount,
-      netAmount: subTotal.totalClubIncome,
-    };
-    return this.formatAmount(amounts[key]);
-  }
-
-  /**
-   * The key of the first column without an amount. The text of a total begins there and continues over the next
-   * columns.
-   */
-  private readonly subTotalTextColumn = computed(
-    () => this.visibleColumns().find(({ key }) => !amountColumns.includes(key))?.key ?? 'paidDate',
-  );
-
-  /** The date and number of payments in a total, and how much of it the payment provider will pay out. */
-  private subTotalSummary(subTotal: DailySubTotal): string {
-    const { totalAmount, byHand, credits, refunds } = subTotal;
-    const texts = [
-      this.formatDay(subTotal.paidTimestamp),
-      this.centreText('payments', { count: subTotal.invoicePaidCount }),
-    ];
-    const paidOutAmount = sumAmounts([totalAmount, -byHand, -credits, -refunds]);
-    if (paidOutAmount > 0) {
-      const payoutDay = this.dates.toFormat(subTotal.expected, 'EEE d MMM');
-      texts.push(this.centreText('expected', { day: payoutDay }));
-    }
-    const otherAmounts = (['byHand', 'credits', 'refunds'] as const).filter((key) => subTotal[key]);
-    if (otherAmounts.length) {
-      const parts = otherAmounts.map((key) =>
-        this.centreText(`within.${key}`, { amount: this.formatAmount(subTotal[key]) }),
-      );
-      texts.push(this.centreText('within.all', { parts: parts.join(', ') }));
-    }
-    return texts.join(' · ');
-  }
 
   /** Returns why a payment wasn't deferred, or undefined if there was no problem. */
   private deferralProblem(invoice: Invoice, club: ClubRecord): string | undefined {
@@ -713,51 +549,9 @@ export class PaymentCentreReportsPage {
 
   private async prepForDownload(): Promise<void> {
     const keys = this.visibleColumns().map(({ key }) => key);
-    const headings = keys.flatMap((key) => this.spreadsheetHeadings(key));
-    const rows = this.rows().map((row) => keys.flatMap((key) => this.spreadsheetCells(key, row)));
+    const headings = keys.flatMap((key) => this.cells.spreadsheetHeadings(key));
+    const rows = this.rows().map((row) => keys.flatMap((key) => this.cells.spreadsheetCells(key, row)));
     await this.downloads.makeCVS(headings, rows, 'payments_report');
-  }
-
-  /** The headings for a column of the table. In a spreadsheet, credits and refunds have their own columns. */
-  private spreadsheetHeadings(key: string): string[] {
-    const heading = this.language.text(`manageClub.paymentsCenter.reportsSegment.${key}`);
-    if (key !== 'amount') return [heading];
-    return [heading, this.centreText('creditsColumn'), this.centreText('refundsColumn')];
-  }
-
-  private spreadsheetCells(key: string, row: ReportRow): string[] {
-    if (key === 'amount') {
-      const { amount, credits, refunds } = spreadsheetAmounts(row);
-      return [amount, credits, refunds].map((value) => (value || 0).toFixed(2));
-    }
-    const isAmount = amountColumns.includes(key);
-    return [isAmount ? this.amountForSpreadsheet(key, row) : this.cellText(key, row)];
-  }
-
-  /** Formats an amount without a currency, so that a spreadsheet can add it up. */
-  private amountForSpreadsheet(key: string, row: ReportRow): string {
-    const amounts: Record<string, number | undefined> = isSubTotal(row)
-      ? {
-          transFee: row.totalStripeFee,
-          brivelFee: row.totalBrivelFees,
-          vatAmount: row.totalVatAmount,
-          netAmount: row.totalClubIncome,
-        }
-      : {
-          transFee: row.stripeFee,
-          brivelFee: row.brivelFee,
-          vatAmount: vatOwedFor(row),
-          netAmount: netAmountOf(row),
-        };
-    return (amounts[key] ?? 0).toFixed(2);
-  }
-
-  private formatDay(time: number): string {
-    return time > 0 ? this.dates.toFormat(time, 'dd/MM/yy') : '';
-  }
-
-  private formatAmount(amount = 0): string {
-    return amount ? this.money.format(amount, this.currency()) : '';
   }
 
   private centreText(key: string, values?: Record<string, unknown>): string {
