@@ -107,17 +107,7 @@ export class DisputeMessageComponent {
   private async findStatement(): Promise<AutoPayStatement | undefined> {
     const message = this.message();
     const statementId = disputedStatementId(message);
-    const includeDependants = true;
-    const onlyDisputed = true;
-    const onlyPending = false;
-    const onlyPaid = false;
-    const statements = await this.autoPay.getAutoPay(
-      message.userAccountId,
-      includeDependants,
-      onlyDisputed,
-      onlyPending,
-      onlyPaid,
-    );
+    const statements = await this.autoPay.getFamilyStatements(message.userAccountId, { onlyDisputed: true });
     return statements.find(({ autoPayStatementId }) => autoPayStatementId === statementId);
   }
 }

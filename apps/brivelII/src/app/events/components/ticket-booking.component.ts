@@ -427,8 +427,7 @@ export class TicketBookingComponent {
   private async payInvoice(invoice: Invoice): Promise<void> {
     this.payingInvoiceId.set(invoice.stripeInvoiceId);
     try {
-      const needsReload = true;
-      await this.paymentUtils.payNow(invoice, needsReload);
+      await this.paymentUtils.payNow(invoice, { needsReload: true });
     } finally {
       this.payingInvoiceId.set(0);
     }

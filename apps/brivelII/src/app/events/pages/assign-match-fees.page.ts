@@ -456,8 +456,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const productIds = this.products().map(({ stripeProductId }) => stripeProductId);
     if (!productIds.length) return;
 
-    const forceReload = true;
-    const reloadedProducts = await this.productList.getStripeProduct(productIds, forceReload);
+    const reloadedProducts = await this.productList.getStripeProduct(productIds, { forceReload: true });
     if (!reloadedProducts) return;
 
     const reloadedPrices = reloadedProducts.flatMap((product): Price[] => [

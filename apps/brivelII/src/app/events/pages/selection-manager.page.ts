@@ -189,9 +189,7 @@ export class SelectionManagerPage {
   protected async showClubSectionMenu(): Promise<void> {
     if (this.refuseIfUnsaved('section')) return;
 
-    const isAboutMoney = false;
-    const canExclude = false;
-    await this.paymentCenter.clubSectionMenu(isAboutMoney, canExclude);
+    await this.paymentCenter.clubSectionMenu({ canExclude: false });
   }
 
   protected readonly loadMoreDays = new Task(async (direction: 1 | -1) => {

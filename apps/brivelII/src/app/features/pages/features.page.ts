@@ -168,7 +168,7 @@ export class FeaturesPage implements OnInit, ViewDidEnter, ViewWillLeave {
     const catPage = pages.find(({ url }) => url === path);
     if (!catPage) return undefined;
 
-    const newsData = await this.webDataService.renderNews(catPage, true, pages);
+    const newsData = await this.webDataService.renderNewsWithDescriptions(catPage, pages);
     return { path, catPage, newsData };
   }
 }

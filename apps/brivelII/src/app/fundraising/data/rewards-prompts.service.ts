@@ -48,8 +48,7 @@ export class RewardsPromptsService {
   /** Shows a paper plane for a moment. */
   async showSentAnimation(): Promise<void> {
     const icon = markup`<ion-icon name="paper-plane"></ion-icon>`;
-    const timeoutMs = 10_000;
-    await this.loader.withLoader(() => wait(SENT_ANIMATION_MS), timeoutMs, {
+    await this.loader.withLoader(() => wait(SENT_ANIMATION_MS), LOADER_TIMEOUT_MS, {
       offline: true,
       spinner: null,
       translucent: true,
@@ -65,6 +64,7 @@ export class RewardsPromptsService {
 }
 
 const SENT_ANIMATION_MS = 2000;
+const LOADER_TIMEOUT_MS = 10_000;
 const SEND_BUTTON = 'rewardsAdmin.prompt.sendNow';
 const REWARDS_NAME = 'Brivel Rewards';
 

@@ -296,13 +296,12 @@ export class LotteryUploadComponent extends ModalScreen<boolean> {
   ): Promise<void> {
     const { userAccountId = -1 } = sale;
     const { dravoVoucherId } = this.currentClub();
-    const paidOutAt = undefined;
     const isRecorded = await this.rewards.upsertRewardConversion(
       date,
       userAccountId,
       dravoVoucherId,
       CLUB_SHARE_PER_TICKET,
-      paidOutAt,
+      undefined,
       'Approved',
       LOTTERY_SOURCE,
       ticketNumber,

@@ -238,7 +238,7 @@ export class RewardsAdminPage {
    * Saves the settings, and continues with the next step if that worked. With `withoutBoost`, members aren't asked to
    * join in. With `switchOff`, the rewards end.
    */
-  protected async setTargetNow(withoutBoost = false, switchOff = false): Promise<void> {
+  protected async setTargetNow({ withoutBoost = false, switchOff = false } = {}): Promise<void> {
     const { club } = this.currentClub();
     const settings = this.readSettings({ isLive: !switchOff, canBoost: !withoutBoost });
     const isSaved = await this.clubRewards.changeRewardsSettings(club, () => settings);
@@ -279,9 +279,7 @@ export class RewardsAdminPage {
     const key = 'rewardsAdmin.settings.off';
     const isConfirmed = await this.alerts.confirm(`${key}Header`, `${key}Text`, `${key}Yes`);
     if (isConfirmed) {
-      const withoutBoost = false;
-      const switchOff = true;
-      await this.setTargetNow(withoutBoost, switchOff);
+      await this.setTargetNow({ switchOff: true });
     }
   }
 

@@ -183,8 +183,7 @@ export class LazyImageComponent {
   private async findVideoSources(): Promise<string[]> {
     const clubMedia = this.clubMedia();
     if (clubMedia) {
-      const isForPlaying = true;
-      const path = this.clubMediaService.isSafariSwapper(isForPlaying, clubMedia);
+      const path = this.clubMediaService.getPreviewPath(clubMedia);
       return [`${Environment.mediaStorage}/${path}`];
     }
     const sketchData = this.sketchData();

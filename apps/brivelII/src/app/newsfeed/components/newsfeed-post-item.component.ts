@@ -40,8 +40,7 @@ export class NewsfeedPostItemComponent {
     const isVideo = clubMedia.mimeType.startsWith('video/');
     if (!isVideo) return { picture, video: '' };
 
-    const isForPlaying = true;
-    const videoPath = this.clubMedia.isSafariSwapper(isForPlaying, clubMedia);
+    const videoPath = this.clubMedia.getPreviewPath(clubMedia);
     return { picture, video: `${Environment.mediaStorage}/${videoPath}` };
   });
   /** The address of a picture or video from social media, or an empty text. */

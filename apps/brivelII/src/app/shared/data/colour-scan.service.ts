@@ -13,7 +13,7 @@ export class ColourScanService {
   async go(
     branding: Branding,
     whichColour: BrandColour,
-    allowHighlightContrast = false,
+    { allowHighlightContrast = false } = {},
   ): Promise<Branding | undefined> {
     const inputs = { branding, whichColour, allowHighlightContrast };
     const { colourScan } = await import('@app/settings/settings.screens');

@@ -197,7 +197,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
         return;
       }
       const timer = setTimeout(() => {
-        const modifications = this.renderer.buildModifications(post, club, true);
+        const modifications = this.renderer.buildModifications(post, club, { forPreview: true });
         this.canWrap.set(isChangeVisible(template, modifications, { 'teamName.wrap': String(isWrapped) }));
       }, RENDER_DELAY_MS);
       onCleanup(() => clearTimeout(timer));
@@ -232,8 +232,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
       locationAddress: null,
       matchLocation: '',
     };
-    const changesOnlyPost = true;
-    const result = await this.openMatchForm(matchOnPost, changesOnlyPost);
+    const result = await this.openMatchForm(matchOnPost, { changesOnlyPost: true });
     if (!result?.modifications) return;
 
     // The match may have changed in the calendar while the form was open.
@@ -245,8 +244,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
   /** Creates a match in the calendar, and uses it for the post. */
   private async createMatch(): Promise<void> {
     const newMatch = { eventFixtureId: -1, eventType: 'Fixture' } as const;
-    const changesOnlyPost = false;
-    const result = await this.openMatchForm(newMatch, changesOnlyPost);
+    const result = await this.openMatchForm(newMatch);
     if (result?.eventFixture) {
       await this.changeMatch(result.eventFixture);
     }
@@ -291,7 +289,7 @@ export class EventInfoComponent extends VimblySectionScreen<'EventInfo'> {
     }
   }
 
-  private openMatchForm(eventFixture: EditableFixture, changesOnlyPost: boolean) {
+  private openMatchForm(eventFixture: EditableFixture, { changesOnlyPost = false } = {}) {
     const inputs = {
       eventFixture,
       modify: changesOnlyPost,

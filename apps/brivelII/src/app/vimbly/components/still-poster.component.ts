@@ -51,7 +51,9 @@ export class StillPosterComponent {
     if (!template) return undefined;
 
     const modifications =
-      post && club ? this.renderer.buildModifications(post, club, true) : this.modifications();
+      post && club
+        ? this.renderer.buildModifications(post, club, { forPreview: true })
+        : this.modifications();
     return modifications && drawTemplate(template, modifications, post?.imageTimeoffset);
   });
 

@@ -139,9 +139,8 @@ export class VimblyBrandingComponent extends VimblySectionScreen<'Branding'> {
       highlight: currentColours.secondary,
       highlightContrast: currentColours.secondaryContrast,
     };
-    const allowHighlightContrast = true;
     const scannedColours = await this.previewVisibility.whileHidden(() =>
-      this.colourScanService.go(branding, 'bgColor', allowHighlightContrast),
+      this.colourScanService.go(branding, 'bgColor', { allowHighlightContrast: true }),
     );
     if (!scannedColours) return;
 

@@ -75,6 +75,11 @@ export class EditMediaService {
     return videoForGraphic ? { clubMedia: videoForGraphic } : editedMedia;
   }
 
+  /** Opens the tools for a video that the user has just recorded. */
+  editRecording(recording: ClubMedia): Promise<EditedMedia | undefined> {
+    return this.editClubMedia(recording, true);
+  }
+
   /** Opens the tools for a new file. They also upload the file. */
   async uploadFile(file: File): Promise<EditedMedia | undefined> {
     const result = await this.modals.open(mediaTools, { file }, modalStyle);

@@ -79,8 +79,7 @@ export abstract class FirstTemplateScreen<Texts extends { dateSuffix: boolean }>
     const colours = { ...clubColours(this.currentClub().branding), ...websiteColours };
     const branding: VimblySection = { type: 'Branding', data: { colours } };
     const post = createTemporaryPost(type, format, [...sections, branding]);
-    const forPreview = false;
-    return this.renderer.buildModifications(post, this.currentClub(), forPreview);
+    return this.renderer.buildModifications(post, this.currentClub());
   }
 
   /** For example "Sat 13th Jun" */

@@ -105,9 +105,8 @@ export class LatestMatchesService {
   private looksTheSame(firstPost: VimblyPost, secondPost: VimblyPost, club: ClubRecord): boolean {
     // Ignore the ids of rows, because they are new each time.
     const withoutIds = (key: string, value: unknown) => (key === 'id' ? '' : value);
-    const forPreview = true;
     const describe = (post: VimblyPost) => {
-      const modifications = this.renderer.buildModifications(post, club, forPreview);
+      const modifications = this.renderer.buildModifications(post, club, { forPreview: true });
       return JSON.stringify(modifications, withoutIds);
     };
     return describe(firstPost) === describe(secondPost);

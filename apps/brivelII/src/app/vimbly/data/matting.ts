@@ -158,12 +158,14 @@ function toModelInput({ data, width, height }: VideoFrame['img']): Tensor {
   });
 }
 
+/** The axis of a picture's data with the colours of a pixel. The others are its height and width. */
+const CHANNEL_AXIS = 2;
+
 /** Joins the colours and the opacity of each pixel, as numbers from 0 to 255. */
 function joinChannels(colours: Tensor, opacity: Tensor): Tensor {
-  const pixelAxis = 2;
   const toBytes = (channel: Tensor) => {
     const channelOfFrame = squeeze(channel, [0]);
     return cast(mul(channelOfFrame, 255), 'int32');
   };
-  return tidy(() => concat([toBytes(colours), toBytes(opacity)], pixelAxis));
+  return tidy(() => concat([toBytes(colours), toBytes(opacity)], CHANNEL_AXIS));
 }

@@ -30,7 +30,7 @@ it('fills in the match, its score, its players, the club’s colours and the per
   await vi.advanceTimersByTimeAsync(2000);
   const result = await making;
   const renderer = TestBed.inject(RenderModificationsService);
-  const written = renderer.buildModifications(result, club, true);
+  const written = renderer.buildModifications(result, club, { forPreview: true });
   expect(written).toMatchObject({
     'opponent.text': event.opponent,
     'homeScore.text': String(event.homeScore),
@@ -43,7 +43,9 @@ it('fills in the match, its score, its players, the club’s colours and the per
   const cricket = withChangedSection(result, 'EventInfo', {
     modifications: { ...modifications!, homeScore },
   });
-  expect(renderer.buildModifications(cricket, club, true)['scorers.text']).toBe('Won by 3 wickets');
+  expect(renderer.buildModifications(cricket, club, { forPreview: true })['scorers.text']).toBe(
+    'Won by 3 wickets',
+  );
 
   // Somebody deletes the latest photo of the match after the library was loaded here.
   const library = mediaOf(device.world);

@@ -52,8 +52,7 @@ export class PostListService {
     return this.account.clubService.currentClubChanges.pipe(
       switchMap(() => {
         const [authorId, dravoVoucherId] = this.getListKey();
-        const refresh = true;
-        return this.posts.allSocialPostsSub(authorId, dravoVoucherId, refresh);
+        return this.posts.allSocialPostsSub(authorId, dravoVoucherId, true);
       }),
     );
   }
@@ -109,8 +108,7 @@ export class PostListService {
     };
     try {
       const { vimblyPost } = await this.posts.saveVimblyPost(copy);
-      const thumbnailOnly = true;
-      await this.builder.openBuilder(vimblyPost, undefined, thumbnailOnly);
+      await this.builder.updateThumbnail(vimblyPost);
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
       if (isWorthReporting(error)) {
@@ -132,8 +130,7 @@ export class PostListService {
     const thumbnailUrl = this.posts.getThumbnailUrl(post);
     const canBeLoaded = await this.posts.testImage(thumbnailUrl, IMAGE_TIMEOUT_MS);
     if (!canBeLoaded) {
-      const thumbnailOnly = true;
-      await this.builder.openBuilder(post, undefined, thumbnailOnly);
+      await this.builder.updateThumbnail(post);
     }
   }
 

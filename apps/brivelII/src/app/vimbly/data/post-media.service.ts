@@ -57,8 +57,7 @@ export class PostMediaService {
     socialPost: VimblyPost,
     currentClub: ClubRecord,
   ): Promise<string | undefined> {
-    const forPreview = true;
-    const clubMediaUrl = this.clubMedia.isSafariSwapper(forPreview, item);
+    const clubMediaUrl = this.clubMedia.getPreviewPath(item);
     const inputs = { clubMediaUrl, mask, mimeType: item.mimeType, socialPost, currentClub };
     return this.previewVisibility.whileHidden(() => this.modals.open(editMask, inputs, modalStyle));
   }

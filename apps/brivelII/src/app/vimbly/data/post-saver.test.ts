@@ -149,7 +149,7 @@ it('generates the latest version of a post, even if only somebody else has chang
   await answer();
   await saved;
   elsewhere((post) => ({ ...post, playMode: 'imagePause' }));
-  const made = saver.saveAll(true);
+  const made = saver.saveAll({ isBeforeGenerating: true });
   await answer();
   expect(await made).toBe(true);
   expect(updater.value.playMode).toBe('imagePause');

@@ -80,7 +80,7 @@ export class PostSaver {
    * Saves until there are no changes left. Returns false if this fails. Before a post is generated, it is saved even
    * without changes, to get its id and other people's changes.
    */
-  async saveAll(isBeforeGenerating = false): Promise<boolean> {
+  async saveAll({ isBeforeGenerating = false } = {}): Promise<boolean> {
     await this.currentSave;
     let mustSave = isBeforeGenerating || this.hasChange;
     while (mustSave) {

@@ -49,7 +49,7 @@ export class RenderModificationsService {
   private readonly dates = inject(DateTimeService);
 
   /** Describes a post for the render service. The preview uses smaller files than the final result. */
-  buildModifications(post: VimblyPost, club: ClubRecord, forPreview: boolean): Modifications {
+  buildModifications(post: VimblyPost, club: ClubRecord, { forPreview = false } = {}): Modifications {
     return {
       output_format: post.playMode === 'play' ? 'mp4' : 'png',
       'clubName.text': club.title,

@@ -147,9 +147,8 @@ export class RenderingService {
     post: VimblyPost,
     club: ClubRecord,
   ): Pick<RenderFields, 'template_id' | 'modifications'> {
-    const forPreview = false;
     const modifications = {
-      ...this.renderer.buildModifications(post, club, forPreview),
+      ...this.renderer.buildModifications(post, club),
       output_format: undefined,
     };
     return { template_id: templateIdOf(post), modifications };

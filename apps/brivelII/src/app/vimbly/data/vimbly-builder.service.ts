@@ -84,8 +84,7 @@ export class VimblyBuilderService {
     const club = await this.waitForClub();
     const backup = restore ? await this.findUnsavedNewPost(club.dravoVoucherId) : undefined;
     if (backup) {
-      const thumbnailOnly = false;
-      return this.openBuilder(withClubColours(backup.socialPost, club), club, thumbnailOnly, backup);
+      return this.openBuilder(withClubColours(backup.socialPost, club), club, false, backup);
     }
     if (!type) return undefined;
     const post = await this.createPost(type, start);
@@ -156,12 +155,14 @@ export class VimblyBuilderService {
     );
   }
 
-  private async updateThumbnail(
+  /** Creates the thumbnail of a post again, without opening the builder. Returns undefined if the server refuses. */
+  async updateThumbnail(
     post: VimblyPost,
-    club: ClubRecord,
+    club?: ClubRecord,
   ): Promise<{ vimblyPost: VimblyPost } | undefined> {
+    const currentClub = club ?? (await this.waitForClub());
     try {
-      const vimblyPost = await this.rendering.createThumbnail(post, club);
+      const vimblyPost = await this.rendering.createThumbnail(post, currentClub);
       return { vimblyPost };
     } catch (error) {
       if (error instanceof RequestError) return undefined;
@@ -239,9 +240,8 @@ export class VimblyBuilderService {
     );
     if (!recording) return {};
 
-    const fromWalkOn = true;
     const editedMedia = await this.previewVisibility.whileHidden(() =>
-      this.mediaEditor.editClubMedia(recording.clubMedia, fromWalkOn),
+      this.mediaEditor.editRecording(recording.clubMedia),
     );
     return editedMedia?.clubMedia ? { clubMedia: editedMedia.clubMedia } : {};
   }

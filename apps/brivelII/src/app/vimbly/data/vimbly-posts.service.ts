@@ -72,12 +72,12 @@ export class VimblyPostsService {
     inject(ClubMediaService).deletedIds.subscribe(() => this.reloadLists());
   }
 
+  /** Loads all lists again, without reusing an earlier reply. */
   private reloadLists(): void {
-    const cacheMs = 0;
     for (const [key, { value: posts }] of this.lists) {
       const { authorId, dravoVoucherId } = parseListKey(key);
       if (posts?.length) {
-        void this.findVimblyPosts(authorId, dravoVoucherId, cacheMs);
+        void this.findVimblyPosts(authorId, dravoVoucherId, 0);
       }
     }
   }

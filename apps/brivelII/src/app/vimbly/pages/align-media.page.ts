@@ -57,7 +57,7 @@ export class AlignMediaComponent extends ModalScreen<{ updated: VimblyMediaSetti
   protected readonly mediaUrl = computed(() => {
     const item = this.clubMedia();
     return mediaStorageUrl(
-      this.isVideo() ? this.media.isSafariSwapper(true, item) : `${item.thumbsDirectory}/original.png`,
+      this.isVideo() ? this.media.getPreviewPath(item) : `${item.thumbsDirectory}/original.png`,
     );
   });
   protected readonly frameRatio = computed(() => {

@@ -92,7 +92,7 @@ export class ClubMediaPickerComponent extends ModalScreen<ClubMedia> {
   protected readonly isVideo = computed(() => isVideoItem(this.preview() ?? {}));
   protected readonly videoSource = computed(() => {
     const item = this.preview();
-    return item ? mediaStorageUrl(this.media.isSafariSwapper(true, item)) : '';
+    return item ? mediaStorageUrl(this.media.getPreviewPath(item)) : '';
   });
 
   protected rememberPlayingVideo({ target }: Event): void {

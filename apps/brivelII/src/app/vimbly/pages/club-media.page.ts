@@ -57,8 +57,7 @@ export class ClubMediaPage {
   private openViewer(item: ClubMedia): Promise<void> {
     const title = mediaName(item);
     if (isVideoItem(item)) {
-      const forPreview = true;
-      const videoPath = this.clubMedia.isSafariSwapper(forPreview, item);
+      const videoPath = this.clubMedia.getPreviewPath(item);
       const source = mediaStorageUrl(videoPath);
       return this.modals.open(videoPlayer, { source, poster: pictureUrlOf(item), title });
     }

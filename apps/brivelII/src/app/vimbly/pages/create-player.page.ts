@@ -197,8 +197,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const isBritish = BRITISH_COUNTRIES.includes(countryName);
     const canSetCountry = this.isCreatingMember() && this.rights().clubAdmin;
     if (canSetCountry && !countryCode && isBritish) {
-      const toastPlace = 'nowhere';
-      await this.account.updateClubWS({ countryCode: 'gb' }, club, toastPlace);
+      await this.account.updateClubWS({ countryCode: 'gb' }, club, 'nowhere');
     }
   }
 

@@ -110,7 +110,7 @@ export class MediaToolsPage extends ModalScreen<MediaToolsResult> implements OnI
   });
   protected readonly pictureUrl = computed(() => this.localPicture() || pictureUrlOf(this.item()));
   protected readonly videoUrl = computed(() =>
-    mediaStorageUrl(this.clubMedia.isSafariSwapper(true, this.getItem())),
+    mediaStorageUrl(this.clubMedia.getPreviewPath(this.getItem())),
   );
   protected readonly isCompatible = computed(
     () => !this.item().mimeType || this.clubMedia.isCompatible(this.getItem()),

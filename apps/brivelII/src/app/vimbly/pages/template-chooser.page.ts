@@ -38,6 +38,8 @@ import { availableTemplates, type VimblyTemplateType } from '../data/template-ty
 import { VimblyBuilderService } from '../data/vimbly-builder.service';
 import type { TemplateChoice } from '../vimbly.screens';
 
+const SCROLL_DURATION_MS = 300;
+
 /** Lets the user choose what to create. Each type is shown as a finished poster, together with existing drafts. */
 @Component({
   selector: 'app-vimbly-template-chooser',
@@ -161,8 +163,7 @@ export class VimblyTemplateChooserPage extends ModalScreen<TemplateChoice> {
 
   protected selectMedia(clubMedia: ClubMedia): void {
     this.selectedMedia.set(clubMedia);
-    const scrollDurationMs = 300;
-    void this.content()?.scrollToTop(scrollDurationMs);
+    void this.content()?.scrollToTop(SCROLL_DURATION_MS);
   }
 
   /** Checks whether an item still exists if its picture can't be loaded. Somebody may have deleted it. */

@@ -114,7 +114,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   protected readonly modifications = computed(() => {
     // Read the members, so that the modifications are calculated again when names and pictures have loaded.
     this.members();
-    return this.renderer.buildModifications(this.post(), this.currentClub(), true);
+    return this.renderer.buildModifications(this.post(), this.currentClub(), { forPreview: true });
   });
   protected readonly template = computed(() => templateIdOf(this.post()));
   /** The time in the video at which the element that the user is editing appears. The preview jumps to it. */
@@ -414,8 +414,7 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
   }
 
   private async saveAndGenerate(): Promise<void> {
-    const isBeforeGenerating = true;
-    const isSaved = await this.saver().saveAll(isBeforeGenerating);
+    const isSaved = await this.saver().saveAll({ isBeforeGenerating: true });
     if (!isSaved) {
       this.showGenerationError(this.saver().saveError());
       return;

@@ -89,8 +89,7 @@ export class PageDraft {
     }
 
     this.isFinishing = true;
-    const unlocksPage = true;
-    void this.save(unlocksPage)
+    void this.save({ unlocksPage: true })
       .catch((error: unknown) => console.warn('The page was not saved', error))
       .finally(() => {
         this.saver.cancel();
@@ -239,8 +238,7 @@ export class PageDraft {
   async finish(): Promise<SitePage | false> {
     this.isFinishing = true;
     try {
-      const unlocksPage = true;
-      const savedPage = await this.save(unlocksPage);
+      const savedPage = await this.save({ unlocksPage: true });
       this.isClosed = true;
       this.saver.cancel();
       return savedPage;
@@ -276,7 +274,7 @@ export class PageDraft {
    * Saves the page, and also unlocks it if `unlocksPage` is true. Returns false if somebody else has taken over the
    * page.
    */
-  save(unlocksPage = false): Promise<SitePage | false> {
+  save({ unlocksPage = false } = {}): Promise<SitePage | false> {
     // Also store the changes on the device, because the phone may close the app during a slow request.
     if (this.hasUnsavedChanges && !this.isClosed) {
       void this.storeChangesOnDevice();
@@ -301,7 +299,10 @@ export class PageDraft {
     }
 
     const hasChanges = this.hasUnsavedChanges;
-    const saving = this.webPages.savePageNLayout(pageToSave, unlocksPage, this.savedPage, !hasChanges);
+    const saving = this.webPages.savePageNLayout(pageToSave, unlocksPage, {
+      before: this.savedPage,
+      isQuiet: !hasChanges,
+    });
     const storedPage = await saving.catch(async (error: unknown) => {
       await this.storeOnDevice({ page, layout: layoutToSave });
       throw error;

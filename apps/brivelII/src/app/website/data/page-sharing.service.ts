@@ -56,8 +56,7 @@ export class PageSharingService {
     const isCurrentClub = club.club === this.webPages.currentClub.club;
     if (isPublished && isCurrentClub) {
       // Ignore errors here, because some people can publish a page, but not mark it as published.
-      const hidesErrors = true;
-      void this.webPages.setPagesPublished([page.sitesPageId], hidesErrors);
+      void this.webPages.setPagesPublished([page.sitesPageId], { isQuiet: true });
     }
     return isPublished;
   }

@@ -181,7 +181,7 @@ export function createPageAndListTasks(
   page: SitePage,
   allPages: readonly SitePage[],
   labels: readonly ContactLabel[],
-  withoutItself = false,
+  { withoutItself = false } = {},
 ): PublishTask[] {
   const tags = page.data.tags ?? [];
   const tasks: PublishTask[] = [];
@@ -294,9 +294,8 @@ export function createListTasks(
   tasks: readonly PublishTask[],
 ): PublishTask[] {
   const plannedRoutes = new Set(tasks.flatMap(({ pages }) => pages));
-  const withoutItself = true;
   const listTasks = changedPages.flatMap((page) =>
-    createPageAndListTasks(page, allPages, labels, withoutItself),
+    createPageAndListTasks(page, allPages, labels, { withoutItself: true }),
   );
   return listTasks.flatMap((task) => {
     const newRoutes = task.pages.filter((route) => !plannedRoutes.has(route));

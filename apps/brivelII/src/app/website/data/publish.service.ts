@@ -63,13 +63,20 @@ export type PublishChoice =
   | 'publishAllBackground'
   | 'staging';
 
+/** What to publish of the website. */
+interface PublishMode {
+  editedOnly?: boolean;
+  fast?: boolean;
+  isBackground?: boolean;
+}
+
 /** The settings of `publishAll` for each way to publish the website. */
 const PUBLISH_MODES = {
-  publishAllFast: { editedOnly: false, fast: true, isBackground: false },
-  publishEdited: { editedOnly: true, fast: false, isBackground: false },
-  publishEditedBackground: { editedOnly: true, fast: false, isBackground: true },
-  publishAll: { editedOnly: false, fast: false, isBackground: false },
-  publishAllBackground: { editedOnly: false, fast: false, isBackground: true },
+  publishAllFast: { fast: true },
+  publishEdited: { editedOnly: true },
+  publishEditedBackground: { editedOnly: true, isBackground: true },
+  publishAll: {},
+  publishAllBackground: { isBackground: true },
 };
 
 /** How long the finished list of tasks stays visible, in milliseconds. */
@@ -147,8 +154,7 @@ export class PublishService {
     } else if (choice === 'routesConfig') {
       await this.showErrorOnTimeout(() => this.publishRoutesConfigOnDemand());
     } else if (choice) {
-      const { editedOnly, fast, isBackground } = PUBLISH_MODES[choice];
-      await this.publishAll(editedOnly, fast, undefined, isBackground);
+      await this.publishAll(PUBLISH_MODES[choice]);
     }
   }
 
@@ -168,14 +174,10 @@ export class PublishService {
 
   /**
    * Publishes the whole website, or only what was changed if `editedOnly` is true. `fast` leaves out the parts that all
-   * pages share. If a page is given, only this page is published.
+   * pages share.
    */
-  async publishAll(editedOnly = false, fast = false, page?: SitePage, isBackground = false): Promise<void> {
-    if (page) {
-      await this.publisher([createPageTask(page)], isBackground);
-      return;
-    }
-    await this.showErrorOnTimeout(() => this.publishPagesAndTeams(editedOnly, fast, isBackground));
+  async publishAll(mode: PublishMode = {}): Promise<void> {
+    await this.showErrorOnTimeout(() => this.publishPagesAndTeams(mode));
   }
 
   /** Loads the latest data, so that other people's changes are published, too. */
@@ -190,11 +192,8 @@ export class PublishService {
     await withTimeout(loading, REFRESH_TIMEOUT_MS);
   }
 
-  private async publishPagesAndTeams(
-    editedOnly: boolean,
-    fast: boolean,
-    isBackground: boolean,
-  ): Promise<void> {
+  private async publishPagesAndTeams(mode: PublishMode): Promise<void> {
+    const { editedOnly = false, fast = false, isBackground = false } = mode;
     await this.loadLatestData();
     const changedItems = await this.waitForData(this.getPublishStatus());
     const allPages = await this.waitForData(this.webPages.getViewAllPages());
@@ -231,8 +230,7 @@ export class PublishService {
     // Mark the design as published only at the end. If the app is closed earlier, the remaining pages still have to be
     // published.
     if (isDone && includesSharedParts && hasNewDesign) {
-      const withPages = true;
-      await this.menu.setPublished(menuEditTime, withPages);
+      await this.menu.setPublished(menuEditTime, { withPages: true });
     }
   }
 
@@ -257,7 +255,7 @@ export class PublishService {
   }
 
   async publishPage(_url: string, page: SitePage): Promise<void> {
-    await this.publishAll(false, true, page);
+    await this.publisher([createPageTask(page)]);
   }
 
   /**
@@ -273,7 +271,7 @@ export class PublishService {
     await this.showErrorOnTimeout(async () => {
       const pages = await this.waitForData(this.webPages.getViewAllPages());
       const labels = await firstDefinedValue(this.labels.allContactLabels);
-      const tasks = createPageAndListTasks(page, pages, labels, withoutItself);
+      const tasks = createPageAndListTasks(page, pages, labels, { withoutItself });
       // Only webmasters can publish the list of the website's addresses, so leave it out for the author of a report.
       const { canEditWebsite } = this.rights.rights();
       const allowedTasks = tasks.filter(({ isRoutesFile }) => !isRoutesFile || canEditWebsite);
@@ -573,7 +571,10 @@ export class PublishService {
       sponsors: await this.sponsors.loadEditTime(),
     };
     const { pages, updatesOnlyLists } = task;
-    const reason = await this.sitePages.buildRoutes(pages, isBackground, undefined, updatesOnlyLists);
+    const reason = await this.sitePages.buildRoutes(pages, {
+      isBackground,
+      onlyLists: updatesOnlyLists,
+    });
     const areRedirectsWritten = !task.genericPartials || (await this.publishRedirectsNow());
     if (reason) return reason;
     // The redirects couldn't be saved, so don't mark the menu and the sponsors as published.
@@ -585,7 +586,7 @@ export class PublishService {
     if (sharedEditTimes) {
       await Promise.all([
         this.sponsors.setPublished(sharedEditTimes.sponsors),
-        this.menu.setPublished(sharedEditTimes.menu, false),
+        this.menu.setPublished(sharedEditTimes.menu),
       ]);
     }
     return '';

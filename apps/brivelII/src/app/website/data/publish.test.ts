@@ -92,7 +92,7 @@ it('lists a page that could not be saved as not published', async () => {
     one === refused ? false : one,
   );
   const publisher = asked(service);
-  await service.publishAll(true);
+  await service.publishAll({ editedOnly: true });
   const tasks = publisher.mock.calls[0]?.[0] ?? [];
   const failed = tasks.filter(({ status }) => status === false).map((task) => task.page?.url);
   expect(failed).toEqual(['history']);
@@ -105,7 +105,7 @@ it('skips a page that somebody else is editing, and lists it', async () => {
     isEditedByOthers: async (one: SitePage) => one === half,
   });
   const publisher = asked(service);
-  await service.publishAll(true);
+  await service.publishAll({ editedOnly: true });
   const tasks = publisher.mock.calls[0]?.[0] ?? [];
   expect(tasks.filter((task) => task.page === half)).toMatchObject([{ status: false }]);
 });

@@ -64,7 +64,7 @@ export class RoPublishService {
    * task a low priority. Returns whether it was successful.
    */
   async publishRoutes(routes: string[], isBackground = false, club?: ClubRecord): Promise<boolean> {
-    const failureReason = await this.buildRoutes(routes, isBackground, club);
+    const failureReason = await this.buildRoutes(routes, { isBackground, club });
     return !failureReason;
   }
 
@@ -74,11 +74,10 @@ export class RoPublishService {
    */
   async buildRoutes(
     routes: string[],
-    isBackground = false,
-    { club }: Pick<ClubRecord, 'club'> = this.clubs.getCurrentClub(),
-    onlyLists = false,
+    options: { isBackground?: boolean; onlyLists?: boolean; club?: ClubRecord } = {},
   ): Promise<string> {
     if (!routes.length) return '';
+    const { isBackground = false, onlyLists = false, club: { club } = this.clubs.getCurrentClub() } = options;
 
     const publishPost = {
       shortCode: club,
@@ -109,9 +108,8 @@ export class RoPublishService {
     if (!showsEvents) return false;
 
     const url = `events/event/${eventFixtureId}`;
-    const isBackground = true;
-    const isPublished = await this.publishRoutes([`page=${url}&np=true`], isBackground, club);
-    return isPublished ? publicPageUrl(club, url) : false;
+    const failureReason = await this.buildRoutes([`page=${url}&np=true`], { isBackground: true, club });
+    return failureReason ? false : publicPageUrl(club, url);
   }
 }
 

@@ -199,6 +199,10 @@ export class SiteSettingsService extends SiteData<SiteSettings> {
     );
   }
 
+  saveSponsorsOnNewsfeed(isShown: boolean): Promise<boolean> {
+    return this.saveSiteSponsorsInEmail(isShown, true);
+  }
+
   /** Marks the sponsors as changed, so that devices update their copies. */
   saveSponsorsChanged(): Promise<boolean> {
     return this.changeClubRecord(() => ({ sponsorsLastUpdated: Date.now() }), 'nowhere');

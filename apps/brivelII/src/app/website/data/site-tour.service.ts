@@ -28,8 +28,7 @@ export class SiteTourService {
   private readonly modals = inject(ModalService);
 
   async showTutorial(view: SiteTutorialView): Promise<void> {
-    const force = true;
-    await this.generalModals.openSiteSettingsTutorial(view, seenActions[view], force);
+    await this.generalModals.openSiteSettingsTutorial(view, seenActions[view], true);
   }
 
   /** Opens a tutorial on the first visit, unless the person has already left the page or started to work. */

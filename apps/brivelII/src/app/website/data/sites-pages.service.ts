@@ -96,7 +96,7 @@ export class SitesPagesService {
   }
 
   /** Marks pages as published and returns their ids. If `isQuiet` is true, no error is shown. */
-  async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<number[] | false> {
+  async setPagesPublished(sitesPageIds: number[], { isQuiet = false } = {}): Promise<number[] | false> {
     const request = this.socket.request('setPagesPublished', { sitesPageIds });
     const reply = isQuiet
       ? await request.catch(() => false as const)

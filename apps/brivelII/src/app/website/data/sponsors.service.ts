@@ -141,7 +141,10 @@ export class SponsorsService extends SiteData<SponsorList> {
    * The HTML at the end of the club's emails: the lottery banner, and the sponsors if they are switched on for emails
    * or if `alwaysWithSponsors` is true. Shows an error and returns undefined if the sponsors can't be loaded.
    */
-  async createEmailFooter(club: ClubRecord, alwaysWithSponsors = false): Promise<string | undefined> {
+  async createEmailFooter(
+    club: ClubRecord,
+    { alwaysWithSponsors = false } = {},
+  ): Promise<string | undefined> {
     const includesSponsors = alwaysWithSponsors || club.sitesData?.sponsorsInEmail;
     if (!includesSponsors) return emailFooterHtml([], club);
 
@@ -156,8 +159,7 @@ export class SponsorsService extends SiteData<SponsorList> {
   }
 
   async previewEmail(_user: CurrentUser, club: ClubRecord): Promise<void> {
-    const alwaysWithSponsors = true;
-    const footer = await this.createEmailFooter(club, alwaysWithSponsors);
+    const footer = await this.createEmailFooter(club, { alwaysWithSponsors: true });
     if (footer === undefined) return;
 
     // Load this service only when it is needed, because few people preview an email.

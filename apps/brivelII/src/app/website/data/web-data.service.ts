@@ -68,8 +68,13 @@ export class WebDataService {
     return isOfClub ? this.removeMemberEmails(items) : items;
   }
 
+  /** The articles of a news index with their descriptions, chosen from `pages`. */
+  renderNewsWithDescriptions(index: SitePage, pages: SitePage[]): Promise<NewsListItem[]> {
+    return this.renderNews(index, true, pages);
+  }
+
   /** The club's latest public articles. */
-  async latestNews(settings: SiteSettings, withDescriptions = false): Promise<NewsListItem[]> {
+  async latestNews(settings: SiteSettings, { withDescriptions = false } = {}): Promise<NewsListItem[]> {
     const pages = await this.loadAllPages();
     const articles = pages.filter((page) => {
       const { tags = [], createdTimestamp } = page.data;

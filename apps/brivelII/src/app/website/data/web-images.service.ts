@@ -145,7 +145,6 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       await loading;
     }
     const format = imageFormatFor(purpose);
-    const roundCrop = false;
     const result = await this.cropper.getImage(
       files,
       this.clubs.getCurrentClub().dravoVoucherId,
@@ -153,7 +152,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       format.width,
       format.height,
       'qsiteCoverImage',
-      roundCrop,
+      false,
       !!fileName,
       fileName && this.findUnusedName(fileName),
       format.orientation,

@@ -175,7 +175,7 @@ export class WebMenuService extends SiteData<SiteMenu> {
    * to be published again. `withPages` says whether all pages were published, too, which is necessary after a change of
    * the design.
    */
-  setPublished(publishedEditTime: number | undefined, withPages: boolean): Promise<boolean> {
+  setPublished(publishedEditTime: number | undefined, { withPages = false } = {}): Promise<boolean> {
     const publishedLook = websiteLookKey(this.clubs.getCurrentClub());
     return this.changeMenu(undefined, (menu) => {
       const { editedTimestamp, lookEditedTimestamp = 0, lastPublishedTimestamp = 0 } = menu;

@@ -80,14 +80,13 @@ export class WebPagesService extends WebPages {
   async savePageNLayout(
     page: SitePage,
     clearLock = false,
-    before?: SitePage,
-    isQuiet = false,
+    { before, isQuiet = false }: { before?: SitePage; isQuiet?: boolean } = {},
   ): Promise<SitePage | false> {
     const { templateData, srcUrl } = page.data as { templateData?: PageLayout; srcUrl?: string };
     const layout = templateData ? { ...templateData, club: this.currentClub.club } : undefined;
     let pageToSave = page;
     if (layout && srcUrl) {
-      if (!(await this.checkOwnLock(srcUrl, layout, isQuiet))) return false;
+      if (!(await this.checkOwnLock(srcUrl, layout, { isQuiet }))) return false;
 
       const isTextSaved = await this.saveLayout(srcUrl, layout);
       if (!isTextSaved) throw new Error('The text was not saved');
@@ -124,8 +123,7 @@ export class WebPagesService extends WebPages {
     const { templateData, srcUrl } = data as { templateData?: PageLayout; srcUrl?: string };
     if (!templateData || !srcUrl) return true;
 
-    const isQuiet = true;
-    const hasOwnLock = await this.checkOwnLock(srcUrl, templateData, isQuiet);
+    const hasOwnLock = await this.checkOwnLock(srcUrl, templateData, { isQuiet: true });
     if (!hasOwnLock) return false;
 
     await this.saveUnlockedLayout(srcUrl, templateData);
@@ -152,7 +150,11 @@ export class WebPagesService extends WebPages {
    * Checks whether the person still has the lock with which they opened the page. If somebody else has taken over the
    * page, returns false and shows a message, unless `isQuiet` is true.
    */
-  private async checkOwnLock(name: string, openedLayout: PageLayout, isQuiet: boolean): Promise<boolean> {
+  private async checkOwnLock(
+    name: string,
+    openedLayout: PageLayout,
+    { isQuiet }: { isQuiet: boolean },
+  ): Promise<boolean> {
     const storedLayout = await this.readFile<PageLayout>(this.currentClub, `${name}.json`);
     if (storedLayout === false) throw new Error('The text of the page could not be read');
     // If a report was deleted, its author can't read the text any more. The person learns about this when the record is

@@ -200,8 +200,8 @@ export abstract class WebPages extends SiteData<SitePage[]> {
   }
 
   /** Marks pages as published. Returns false if this fails. If `isQuiet` is true, no error is shown. */
-  async setPagesPublished(sitesPageIds: number[], isQuiet = false): Promise<boolean> {
-    const publishedIds = await this.pageRecords.setPagesPublished(sitesPageIds, isQuiet);
+  async setPagesPublished(sitesPageIds: number[], { isQuiet = false } = {}): Promise<boolean> {
+    const publishedIds = await this.pageRecords.setPagesPublished(sitesPageIds, { isQuiet });
     if (!publishedIds) return false;
 
     const pages = this.loadedData.value?.map((page) => {

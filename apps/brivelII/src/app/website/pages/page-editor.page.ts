@@ -327,8 +327,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     const isEditing = !!this.content.page() && !this.draft.otherEditor();
     if (!isEditing) return true;
 
-    const isClosing = true;
-    await this.saveClearLock.run(isClosing);
+    await this.saveClearLock.run({ isClosing: true });
     const hasLeftPage = this.hasSavedChanges !== undefined;
     return hasLeftPage;
   }
@@ -529,7 +528,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   /**
    * Saves and unlocks the page, and publishes it if it is live. `isClosing` is true if the modal is already closing.
    */
-  protected readonly saveClearLock = new Task(async (isClosing?: boolean) => {
+  protected readonly saveClearLock = new Task(async ({ isClosing = false }: { isClosing?: boolean } = {}) => {
     if (!this.content.page()) {
       await this.close(false);
       return;
@@ -552,12 +551,11 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (this.articleDraft() && this.isEmptyArticle()) {
       void this.toasts.presentToast('website.editor.noTextYet');
     }
-    const closesModal = !isClosing;
-    await this.saveAndLeave(goesLive, closesModal);
+    await this.saveAndLeave({ goesLive, closesModal: !isClosing });
   });
 
   /** Closes the editor without a connection. Unsaved changes stay on the device until the page is opened again. */
-  private async leaveOffline(isClosing = false): Promise<void> {
+  private async leaveOffline(isClosing: boolean): Promise<void> {
     const canLeave =
       !this.draft.hasUnsavedChanges ||
       (await this.alerts.confirmDiscard('website.editor.notSaved', 'website.editor.offlineMore'));
@@ -613,7 +611,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   }
 
   /** Saves the page and closes the editor. Returns false if the person decides to stay. */
-  private async saveAndLeave(goesLive = false, closesModal = true): Promise<boolean> {
+  private async saveAndLeave({ goesLive = false, closesModal = true } = {}): Promise<boolean> {
     const event = await this.loadEvent();
     const { url = '' } = this.content.page() ?? {};
     // Add the report to the event first, because it can only be live if the event links to it.

@@ -122,8 +122,7 @@ export class SponsorListPage {
     if (isOn === wasOn) return;
 
     this.showSponsorsOnNewsfeed.set(isOn);
-    const onNewsfeed = true;
-    const isSaved = await this.trackSaving(this.settings.saveSiteSponsorsInEmail(isOn, onNewsfeed));
+    const isSaved = await this.trackSaving(this.settings.saveSponsorsOnNewsfeed(isOn));
     if (!isSaved) {
       this.showSponsorsOnNewsfeed.set(wasOn);
     }

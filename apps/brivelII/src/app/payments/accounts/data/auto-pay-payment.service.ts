@@ -116,8 +116,7 @@ export class AutoPayPaymentService {
 
   /** Returns whether the user has an active direct debit. If not, it opens an external form to set one up. */
   private async ensureMandate(): Promise<boolean> {
-    const updateStatus = true;
-    const mandates = await this.debits.getMandateDetails(undefined, updateStatus);
+    const mandates = await this.debits.getUpdatedMandates();
     if (!mandates) return false;
 
     const hasActiveMandate = mandates.some(
@@ -167,8 +166,7 @@ export class AutoPayPaymentService {
       'autoPay.method.stop',
     );
     if (isSure) {
-      const noMethod = null;
-      await this.savePaymentMethod(this.clubs.getCurrentClub(), noMethod);
+      await this.savePaymentMethod(this.clubs.getCurrentClub(), null);
     }
   }
 

@@ -84,8 +84,7 @@ export class AutoPaySetUpService {
       void this.toasts.presentToastWithOptions('autoPay.setUp.outstanding');
       return false;
     }
-    const noAccount = '';
-    return this.saveAutoPayAttribute(noAccount, club);
+    return this.saveAutoPayAttribute('', club);
   }
 
   /** Returns the club's attribute that contains the account for monthly payments. */
@@ -94,6 +93,7 @@ export class AutoPaySetUpService {
     return attributes.find((attribute) => attribute.dravoVoucherId === dravoVoucherId);
   }
 
+  /** Saves the account for monthly payments. An empty text switches them off. */
   private async saveAutoPayAttribute(account: string, club: ClubRecord): Promise<boolean> {
     const existingAttribute = await this.findAutoPayAttribute(club);
     const savedAttribute = await this.attributes.record({

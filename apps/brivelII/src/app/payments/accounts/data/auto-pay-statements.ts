@@ -13,6 +13,16 @@ import { hasFailed, hasUncollectedInvoices } from './statements';
 /** The invoices that a member disputes, or "another" if the problem is something else. */
 export type DisputeIds = number[] | ['another'];
 
+/** The statements to load. All filters have to match. */
+interface StatementFilters {
+  onlyDisputed?: boolean;
+  onlyPending?: boolean;
+  onlyPaid?: boolean;
+  onlyFailed?: boolean;
+}
+
+/** Stands for all members, in place of a member's id. */
+const WHOLE_CLUB = -1;
 const SUMMARY_CACHE_MS = 300_000;
 
 /** The monthly statements of members, and what treasurers and members can do with them. */
@@ -57,17 +67,18 @@ export abstract class AutoPayStatements {
     return autoPayStatements ?? [];
   }
 
+  /**
+   * Returns the statements of a member and their dependants that match all filters. Throws an error if the server
+   * refuses.
+   */
+  getFamilyStatements(userAccountId: number, filters: StatementFilters): Promise<AutoPayStatement[]> {
+    const { onlyDisputed = false, onlyPending = false, onlyPaid = false, onlyFailed } = filters;
+    return this.getAutoPay(userAccountId, true, onlyDisputed, onlyPending, onlyPaid, onlyFailed);
+  }
+
   /** Returns the statements of the whole club that match all filters. Throws an error if the server refuses. */
-  getClubStatements(filters: {
-    onlyDisputed?: boolean;
-    onlyPending?: boolean;
-    onlyFailed?: boolean;
-  }): Promise<AutoPayStatement[]> {
-    const { onlyDisputed = false, onlyPending = false, onlyFailed } = filters;
-    const wholeClub = -1;
-    const includeDependants = true;
-    const onlyPaid = false;
-    return this.getAutoPay(wholeClub, includeDependants, onlyDisputed, onlyPending, onlyPaid, onlyFailed);
+  getClubStatements(filters: StatementFilters): Promise<AutoPayStatement[]> {
+    return this.getFamilyStatements(WHOLE_CLUB, filters);
   }
 
   /**

@@ -105,8 +105,7 @@ export class AutoPayUtilsService {
       return cards.length ? handler : '';
     }
 
-    const updateStatus = true;
-    const mandates = await this.debits.getMandateDetails(userAccountId, updateStatus);
+    const mandates = await this.debits.getUpdatedMandates(userAccountId);
     if (!mandates) return undefined;
 
     const hasActiveMandate = mandates.some(

@@ -52,6 +52,11 @@ export class GoCardlessService {
     return reply ? reply.goCardlessMandates : false;
   }
 
+  /** Like `getMandateDetails()`, but returns the direct debits with their current status. */
+  getUpdatedMandates(targetUserAccountId?: number): Promise<GoCardlessMandate[] | false> {
+    return this.getMandateDetails(targetUserAccountId, true);
+  }
+
   /**
    * Opens the provider's form for a new direct debit. Always returns false, because the direct debit isn't active yet.
    */
@@ -223,8 +228,7 @@ export class GoCardlessService {
   }
 
   private async loadActiveMandates(payerId: number): Promise<GoCardlessMandate[] | false> {
-    const updateStatus = true;
-    const mandates = await this.getMandateDetails(payerId, updateStatus);
+    const mandates = await this.getUpdatedMandates(payerId);
     if (!mandates) return false;
     return mandates.filter(({ status, cancelled }) => status === 'ACTIVE' && cancelled === -1);
   }

@@ -113,8 +113,8 @@ export class PaymentMessagesService {
 
   /** Returns the invoices that can be deferred now, or false if the products can't be loaded. */
   private async findDeferrableInvoices(invoices: readonly Invoice[]): Promise<Invoice[] | false> {
-    const [allSeasons, includeDeleted, useLongCache] = [-1, false, true] as const;
-    const products = await this.products.getProducts(allSeasons, includeDeleted, useLongCache);
+    const allSeasons = -1;
+    const products = await this.products.getCachedProducts(allSeasons);
     if (!products) return false;
 
     const deferrableProducts = products.filter(({ canDefer }) => canDefer);

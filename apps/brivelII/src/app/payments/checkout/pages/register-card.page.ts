@@ -69,7 +69,7 @@ export class RegisterCardPage {
   protected readonly addCard = new Task(() => this.cardAccounts.addNewStripeAccount());
   /** If the bank has already asked about this payment, the payment is continued, and not started again. */
   protected readonly pay = new Task(async (invoice: Invoice) => {
-    await this.paymentUtils.payNow(invoice, true);
+    await this.paymentUtils.payNow(invoice, { needsReload: true });
     this.paymentsDue.reload();
   });
 }

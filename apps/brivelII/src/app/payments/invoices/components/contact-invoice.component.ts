@@ -342,8 +342,7 @@ export class ContactInvoiceComponent {
       await this.popConfirmPayment(invoice, checkoutProducts);
       return;
     }
-    const needsReload = true;
-    const isPaid = await this.paymentUtils.payNow(invoice, needsReload);
+    const isPaid = await this.paymentUtils.payNow(invoice, { needsReload: true });
     this.hasJustPaid.set(!!isPaid);
     // The list is also loaded after a failed payment, because the invoice may have changed.
     this.reload.emit();
@@ -380,8 +379,7 @@ export class ContactInvoiceComponent {
   }
 
   protected async openMenu(): Promise<void> {
-    const noHeader = undefined;
-    const choice = await this.sheets.ask(noHeader, {
+    const choice = await this.sheets.ask(undefined, {
       pay: this.canPayFromMenu() ? 'payments.payNow' : undefined,
       show: 'invoiceMenu.show',
       delete: this.canDelete() ? { text: 'teamPayments.delete', role: 'destructive' } : undefined,

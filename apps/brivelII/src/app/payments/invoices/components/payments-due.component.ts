@@ -136,13 +136,11 @@ export class PaymentsDueComponent {
     if (!this.canPayAllAtOnce() || !this.canPay()) return;
 
     const invoices = this.payableInvoices();
-    const { card, debit } = this.commonPaymentMethods();
-    const method = await this.paymentUtils.askForPaymentMethod(card, debit);
+    const method = await this.paymentUtils.askForPaymentMethod(this.commonPaymentMethods());
     if (!method) return;
 
-    const needsReload = true;
-    const isPaid = await this.paymentUtils.payInvoices(method, invoices, needsReload);
-    const reloading = this.getPayments(true);
+    const isPaid = await this.paymentUtils.payInvoices(method, invoices, { needsReload: true });
+    const reloading = this.getPayments({ force: true });
     // After a failed payment, the button doesn't wait for the list. Otherwise, it would look as if a payment was in
     // progress.
     if (isPaid) {
@@ -170,7 +168,7 @@ export class PaymentsDueComponent {
   }
 
   /** Loads the list. Use `force` after a payment. */
-  async getPayments(force = false): Promise<void> {
+  async getPayments({ force = false } = {}): Promise<void> {
     this.loadCount++;
     const loadNumber = this.loadCount;
     const listOwnerKey = this.listOwnerKey();
@@ -205,7 +203,7 @@ export class PaymentsDueComponent {
   }
 
   protected doReload(): Promise<void> {
-    return this.getPayments(true);
+    return this.getPayments({ force: true });
   }
 
   protected isPaidMonthly(invoice: Invoice): boolean {

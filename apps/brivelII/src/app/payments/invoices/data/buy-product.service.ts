@@ -97,8 +97,7 @@ export class BuyProductService {
     const invoice = await this.joinedTeams.addJoinedTeams(dueInvoice);
     if (!invoice) return undefined;
 
-    const needsReload = true;
-    return this.paymentUtils.payNow(invoice, needsReload);
+    return this.paymentUtils.payNow(invoice, { needsReload: true });
   }
 
   /**
@@ -121,8 +120,7 @@ export class BuyProductService {
     if (!this.paymentUtils.canBePaidInApp(unpaidInvoice)) return false;
 
     const invoice = { ...unpaidInvoice, ...selectedTeamsField(option, userAccountId) };
-    const needsReload = true;
-    return this.paymentUtils.payNow(invoice, needsReload);
+    return this.paymentUtils.payNow(invoice, { needsReload: true });
   }
 
   /** Creates the invoices for a product, or changes an unpaid membership into the new one. */

@@ -99,7 +99,7 @@ export class MembershipStatusService {
     const { clubSeasonId } = clubSeason;
     const club = this.clubs.getCurrentClub();
     const [seasonProducts, invoices, requiredProducts, canSeePaymentsOf] = await Promise.all([
-      this.products.getProducts(clubSeasonId, false, true),
+      this.products.getCachedProducts(clubSeasonId),
       this.membershipInvoices.getMembershipInvoiceReport({
         clubSeasonId,
         invoiceSearchField: 'created',

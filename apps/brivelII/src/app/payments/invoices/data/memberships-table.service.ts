@@ -488,7 +488,7 @@ export class MembershipsTableService {
   }
 
   /** Loads the invoices of the season. Later calls only load the changes, unless `full` is set. */
-  async loadInvoices(full = false): Promise<void> {
+  async loadInvoices({ full = false } = {}): Promise<void> {
     const season = this.season();
     if (!season) return;
 

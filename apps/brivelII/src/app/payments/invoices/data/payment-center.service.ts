@@ -256,7 +256,7 @@ export class PaymentCenterService {
    * Lets the user select the sections for the tables. Returns false if there is nothing to choose from. Only tables of
    * members can also exclude sections. Without `canExclude`, the excluded ones stay as they are.
    */
-  async clubSectionMenu(isAboutMoney = false, canExclude = true): Promise<boolean> {
+  async clubSectionMenu({ isAboutMoney = false, canExclude = true } = {}): Promise<boolean> {
     const sections = await (isAboutMoney ? this.getClubSectionsAsTreasurer() : this.getClubSectionsIManage());
     if (sections.length < 2) return false;
 

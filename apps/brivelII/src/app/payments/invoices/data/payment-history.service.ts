@@ -205,16 +205,7 @@ export class PaymentHistoryService {
     const canSeeStatements = isInFamily || (await this.rights.hasAnyRight('canManagePayments'));
     if (!canSeeStatements) return [];
 
-    const includeDependants = true;
-    const onlyDisputed = false;
-    return this.autoPay.getAutoPay(
-      userAccountId,
-      includeDependants,
-      onlyDisputed,
-      onlyPending,
-      onlyPaid,
-      onlyFailed,
-    );
+    return this.autoPay.getFamilyStatements(userAccountId, { onlyPending, onlyPaid, onlyFailed });
   }
 
   /** Adds to each statement the member that it is for. */

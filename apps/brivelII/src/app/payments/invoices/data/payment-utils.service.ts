@@ -83,9 +83,9 @@ export class PaymentUtilsService {
 
   /**
    * Pays an invoice, and asks for the type of payment if there is a choice. If the same invoice is already being paid,
-   * it returns the result of that payment.
+   * it returns the result of that payment. With `needsReload`, the page always has to load its data again.
    */
-  payNow(invoice: Invoice, needsReload = false): Promise<PaymentResult> {
+  payNow(invoice: Invoice, { needsReload = false } = {}): Promise<PaymentResult> {
     const { stripeInvoiceId } = invoice;
     const runningPayment = this.runningPayments.get(stripeInvoiceId);
     if (runningPayment) return runningPayment;
@@ -99,7 +99,7 @@ export class PaymentUtilsService {
 
   private async pay(invoice: Invoice, needsReload: boolean): Promise<PaymentResult> {
     const method = isPaid(invoice) ? undefined : await this.choosePaymentMethod(invoice);
-    return this.payInvoices(method, [invoice], needsReload, invoice.userTeams);
+    return this.payInvoices(method, [invoice], { needsReload, userTeams: invoice.userTeams });
   }
 
   private async choosePaymentMethod(invoice: Invoice): Promise<PaymentMethod | undefined> {
@@ -109,7 +109,7 @@ export class PaymentUtilsService {
     if (!takesCards && !takesDebits) {
       void this.toasts.presentToastWithOptions('payNow.noAccount');
     }
-    return this.askForPaymentMethod(takesCards, takesDebits);
+    return this.askForPaymentMethod({ card: takesCards, debit: takesDebits });
   }
 
   /**
@@ -119,13 +119,12 @@ export class PaymentUtilsService {
   async payInvoices(
     method: PaymentMethod | undefined,
     invoices: Invoice[],
-    needsReload: boolean,
-    userTeams?: Invoice['userTeams'],
+    options: { needsReload: boolean; userTeams?: Invoice['userTeams'] },
   ): Promise<PaymentResult> {
     this.setPaymentSuccess();
     let result: PaymentResult = false;
     try {
-      result = await this.payUnpaidInvoices(method, invoices, needsReload, userTeams);
+      result = await this.payUnpaidInvoices(method, invoices, options);
     } finally {
       // The result is published even after an error, because other parts of the app wait for it.
       this.setPaymentSuccess(result);
@@ -136,8 +135,7 @@ export class PaymentUtilsService {
   private async payUnpaidInvoices(
     method: PaymentMethod | undefined,
     invoices: Invoice[],
-    needsReload: boolean,
-    userTeams?: Invoice['userTeams'],
+    { needsReload, userTeams }: { needsReload: boolean; userTeams?: Invoice['userTeams'] },
   ): Promise<PaymentResult> {
     const unpaidInvoices = invoices.filter((invoice) => !isPaid(invoice));
     // An order may be free, and then needs no payment.
@@ -338,12 +336,12 @@ export class PaymentUtilsService {
   }
 
   /** Returns the type of payment. The user is only asked if both are possible. */
-  async askForPaymentMethod(takesCards: boolean, takesDebits: boolean): Promise<PaymentMethod | undefined> {
-    if (takesCards && takesDebits) {
+  async askForPaymentMethod(accepts: Record<PaymentMethod, boolean>): Promise<PaymentMethod | undefined> {
+    if (accepts.card && accepts.debit) {
       return this.sheets.ask('payNow.header', { card: 'payNow.card', debit: 'payNow.debit' });
     }
-    if (takesCards) return 'card';
-    return takesDebits ? 'debit' : undefined;
+    if (accepts.card) return 'card';
+    return accepts.debit ? 'debit' : undefined;
   }
 
   /**

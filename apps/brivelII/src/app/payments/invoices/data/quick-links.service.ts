@@ -97,8 +97,7 @@ export class QuickLinksService {
 
   /** The teams whose members the user can fine. A section's treasurer can do this without managing the teams. */
   private async getTeamsToCharge(): Promise<ContactLabel[]> {
-    const seesAll = true;
-    const teams = await this.getManagedTeams(seesAll);
+    const teams = await this.getManagedTeams({ seesAll: true });
     const chargeableIds = new Set(
       this.teamPayments.teamsIManage().map(({ contactLabelId }) => contactLabelId),
     );
@@ -106,7 +105,7 @@ export class QuickLinksService {
   }
 
   /** The teams that the user manages. Administrators get all of them. */
-  private async getManagedTeams(seesAll = this.rights().clubAdmin): Promise<ContactLabel[]> {
+  private async getManagedTeams({ seesAll = this.rights().clubAdmin } = {}): Promise<ContactLabel[]> {
     const { addressLabels } = this.account.getCurrentUser();
     const labels = await firstDefinedValue(
       this.labels.getLabelsIManage(addressLabels, { onlyTeams: true, wholeTree: seesAll }),

@@ -149,7 +149,9 @@ export class SetMembershipService {
     clubSeasonId: number,
     notify: boolean,
   ): Promise<Invoice[] | false> {
-    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
+    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, {
+      notifyUser: notify,
+    });
     if (!invoices) return false;
 
     if (isOtherMembershipDue(option, invoices)) {
@@ -211,7 +213,9 @@ export class SetMembershipService {
     results: AssignmentResults,
   ): Promise<void> {
     const { option, clubSeasonId, notify } = assignment;
-    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, notify);
+    const invoices = await this.requestInvoices(option, person.userAccountId, clubSeasonId, {
+      notifyUser: notify,
+    });
     const isUnlisted =
       !!invoices &&
       isOtherMembershipDue(option, invoices) &&
@@ -338,8 +342,10 @@ export class SetMembershipService {
     if (!isConfirmed) return false;
 
     const { clubSeasonId } = paidInstalments[0]!;
-    const asksForRest = true;
-    return this.requestInvoices(option, person.userAccountId, clubSeasonId, notify, asksForRest);
+    return this.requestInvoices(option, person.userAccountId, clubSeasonId, {
+      notifyUser: notify,
+      asksForRest: true,
+    });
   }
 
   /** Asks whether to replace a membership that somebody else may have just assigned. */
@@ -406,8 +412,7 @@ export class SetMembershipService {
     option: MembershipOption,
     userAccountId: number,
     clubSeasonId: number,
-    notifyUser: boolean,
-    asksForRest = false,
+    { notifyUser, asksForRest = false }: { notifyUser: boolean; asksForRest?: boolean },
   ): Promise<Invoice[] | false> {
     const isMembership = option.stripeProductTypeId === ProductType.Membership;
     if (!isMembership) return this.createInvoices(option, userAccountId, notifyUser);

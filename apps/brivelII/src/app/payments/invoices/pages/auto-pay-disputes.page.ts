@@ -37,8 +37,6 @@ type StatementState = 'relisted' | 'settled' | 'failed' | 'paid' | 'resolved' | 
 
 /** The longest time to wait for the number of disputes and failed payments. */
 const SUMMARY_TIMEOUT_MS = 10_000;
-/** Stands for all members, in place of a member's id. */
-const ALL_MEMBERS = -1;
 
 /** Lists disputed and failed monthly payments. */
 @Component({
@@ -165,21 +163,11 @@ export class AutoPayDisputesPage {
   }
 
   private loadDisputedStatements(): Promise<AutoPayStatement[]> {
-    const [includeDependants, onlyDisputed] = [true, true];
-    return this.autoPay.getAutoPay(ALL_MEMBERS, includeDependants, onlyDisputed, false, false);
+    return this.autoPay.getClubStatements({ onlyDisputed: true });
   }
 
   private async loadFailedStatements(): Promise<AutoPayStatement[]> {
-    const [includeDependants, onlyFailed] = [true, true];
-    const [onlyDisputed, onlyPending, onlyPaid] = [false, false, false];
-    const statements = await this.autoPay.getAutoPay(
-      ALL_MEMBERS,
-      includeDependants,
-      onlyDisputed,
-      onlyPending,
-      onlyPaid,
-      onlyFailed,
-    );
+    const statements = await this.autoPay.getClubStatements({ onlyFailed: true });
     return statements.filter(({ failed }) => failed > 0);
   }
 

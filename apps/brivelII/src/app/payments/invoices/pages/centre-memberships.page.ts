@@ -246,8 +246,7 @@ export class PaymentCentreMembershipsPage {
     if (!this.table.hasLoadingFailed()) return;
 
     if (this.table.season()) {
-      const loadsEverything = true;
-      await this.table.loadInvoices(loadsEverything);
+      await this.table.loadInvoices({ full: true });
     } else {
       await this.openInitialSeason();
     }
@@ -318,8 +317,7 @@ export class PaymentCentreMembershipsPage {
 
   /** Lets the user choose the sections for the tables. Returns false if there is nothing to choose from. */
   protected chooseSections(): Promise<boolean> {
-    const isAboutMoney = true;
-    return this.centre.clubSectionMenu(isAboutMoney);
+    return this.centre.clubSectionMenu({ isAboutMoney: true });
   }
 
   protected async changeSeason(): Promise<void> {
@@ -510,8 +508,7 @@ export class PaymentCentreMembershipsPage {
   protected async checkPaymentMethod(contact: Contact): Promise<void> {
     const payer = this.table.payerOf(contact) ?? contact;
     const checkMethod = () => this.settlements.checkSinglePaymentMethod(payer, this.table.club());
-    const defaultTimeout = undefined;
-    await this.loader.withLoader(checkMethod, defaultTimeout, { message: 'paymentCentre.checkingMethod' });
+    await this.loader.withLoader(checkMethod, undefined, { message: 'paymentCentre.checkingMethod' });
   }
 
   protected async addMembers(): Promise<void> {

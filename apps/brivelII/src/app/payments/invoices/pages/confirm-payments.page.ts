@@ -275,12 +275,10 @@ export class ConfirmPaymentsComponent extends ModalScreen<PaymentResult> {
 
   private async payInvoices(orderedInvoices: Invoice[], paymentMethod: PaymentMethod): Promise<void> {
     const invoice = this.invoiceToPay();
-    const result = await this.paymentUtils.payInvoices(
-      paymentMethod,
-      [invoice, ...orderedInvoices],
-      this.willRequireReload(),
-      invoice.userTeams,
-    );
+    const result = await this.paymentUtils.payInvoices(paymentMethod, [invoice, ...orderedInvoices], {
+      needsReload: this.willRequireReload(),
+      userTeams: invoice.userTeams,
+    });
     if (result) {
       await this.closeCheckout(result, 'payments#history');
     } else {

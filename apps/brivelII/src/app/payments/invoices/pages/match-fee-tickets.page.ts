@@ -228,7 +228,7 @@ export class MatchFeeTicketsPage {
   }
 
   protected chooseSections(): Promise<boolean> {
-    return this.centre.clubSectionMenu(true);
+    return this.centre.clubSectionMenu({ isAboutMoney: true });
   }
 
   protected async changeTeam(contactLabelId: unknown): Promise<void> {

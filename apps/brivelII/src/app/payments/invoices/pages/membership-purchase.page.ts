@@ -175,9 +175,8 @@ export class MembershipPurchasePage extends ModalScreen<MembershipOutcome> {
       const season = clubSeason ?? (await this.products.getCurrentClubSeason());
       if (!season) return season;
 
-      const [includeDeleted, forLong] = [false, true];
       const [products, groups] = await Promise.all([
-        this.products.getProducts(season.clubSeasonId, includeDeleted, forLong),
+        this.products.getCachedProducts(season.clubSeasonId),
         this.groups.getClubProductGroups(season.clubSeasonId),
       ]);
       if (!products) return products;

@@ -276,9 +276,8 @@ export class MyPaymentsPage {
   protected async reloadPayments(): Promise<void> {
     // Resets the result, so that it isn't handled again when the user returns to this page.
     this.paymentUtils.setPaymentSuccess();
-    const forceReload = true;
     await Promise.all([
-      this.paymentsDueList()?.getPayments(forceReload),
+      this.paymentsDueList()?.getPayments({ force: true }),
       this.membershipOptions()?.refresh(),
     ]);
     // The list is empty now, so scroll back to the top of the page.
@@ -318,8 +317,7 @@ export class MyPaymentsPage {
       currentUser: this.currentUser(),
       contactLabels: this.contactLabels() ?? [],
     });
-    const forceReload = true;
-    await this.paymentsDueList()?.getPayments(forceReload);
+    await this.paymentsDueList()?.getPayments({ force: true });
   }
 
   protected async contactAdmins(): Promise<void> {

@@ -161,8 +161,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const { userAccountId, firstName } = this.contact();
     const suggestedText = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
     await this.close(this.isChanged);
-    const closesAllModals = false;
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, closesAllModals, suggestedText);
+    await this.chatOpener.findAndOpenStandardChat(userAccountId, false, suggestedText);
   }
 
   protected async cancelInstalments(): Promise<void> {

@@ -253,7 +253,7 @@ export class PassCardComponent {
   }
 
   private async payInvoice(invoice: Invoice): Promise<PaymentResult> {
-    const result = await this.paymentUtils.payNow(invoice, true);
+    const result = await this.paymentUtils.payNow(invoice, { needsReload: true });
     if (!result) {
       await this.unpaidOrders.offerToCancelOrders(invoice);
     }

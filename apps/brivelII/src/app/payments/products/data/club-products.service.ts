@@ -257,11 +257,19 @@ export class ClubProductsService {
     return answer ? answer.products : false;
   }
 
+  /** Like `getProducts()` without deleted products, but the answer can be up to a minute old. */
+  getCachedProducts(clubSeasonId: number): Promise<Product[] | false> {
+    return this.getProducts(clubSeasonId, false, true);
+  }
+
   /**
    * Returns the products with these ids, including deleted ones. If the request fails, it shows a message and returns
    * false.
    */
-  async getStripeProduct(stripeProductIds: number[], forceReload = false): Promise<Product[] | false> {
+  async getStripeProduct(
+    stripeProductIds: number[],
+    { forceReload = false } = {},
+  ): Promise<Product[] | false> {
     if (forceReload) {
       this.requests.clearCache('stripeProduct');
     }
@@ -339,8 +347,7 @@ export class ClubProductsService {
    * Changes some fields of a product. Reads it again first, so that no newer change, such as another price, gets lost.
    */
   async changeProduct({ stripeProductId }: Product, changes: Partial<Product>): Promise<boolean> {
-    const forceReload = true;
-    const products = await this.getStripeProduct([stripeProductId], forceReload);
+    const products = await this.getStripeProduct([stripeProductId], { forceReload: true });
     const [latestProduct] = products || [];
     if (!latestProduct) return false;
 
@@ -382,6 +389,14 @@ export class ClubProductsService {
 
     const answer = await this.requests.falseOnError(this.socket.request('getStripeConcessions', {}));
     return answer ? answer.stripeConcessions : false;
+  }
+
+  renameConcession({ stripeConcessionId }: ConcessionType, newName: string): Promise<ConcessionType | false> {
+    return this.editConcession(stripeConcessionId, newName, false);
+  }
+
+  deleteConcession({ stripeConcessionId, concessionType }: ConcessionType): Promise<ConcessionType | false> {
+    return this.editConcession(stripeConcessionId, concessionType, true);
   }
 
   /** Renames a type of concession, such as "Student", or deletes it. */

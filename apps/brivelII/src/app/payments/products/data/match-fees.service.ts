@@ -134,9 +134,7 @@ export class MatchFeesService {
     const matchFeeType = productTypes.find(({ key }) => key === 'matchfee');
     if (!season || !matchFeeType) return undefined;
 
-    const includeDeleted = false;
-    const useLongCache = true;
-    const products = await this.products.getProducts(season.clubSeasonId, includeDeleted, useLongCache);
+    const products = await this.products.getCachedProducts(season.clubSeasonId);
     if (!products) return false;
 
     const matchFeeProducts = products.filter(

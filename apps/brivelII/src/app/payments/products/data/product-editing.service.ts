@@ -165,8 +165,7 @@ export class ProductEditingService {
    * be saved, or if the user decides against it.
    */
   private async mergeWithLatest(edited: Product, stored: Product): Promise<Product | false> {
-    const forceReload = true;
-    const products = await this.products.getStripeProduct([stored.stripeProductId], forceReload);
+    const products = await this.products.getStripeProduct([stored.stripeProductId], { forceReload: true });
     if (!products) return false;
 
     const [latest] = products;

@@ -64,7 +64,8 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
   });
   protected readonly types = computed(() => this.loadedTypes() || []);
 
-  protected async rename({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
+  protected async rename(type: ConcessionType): Promise<void> {
+    const { concessionType } = type;
     const newName = await this.alerts.prompt(
       'concessionList.newName',
       undefined,
@@ -73,23 +74,21 @@ export class ConcessionListModalComponent extends ModalScreen<void> {
     );
     if (!newName || newName === concessionType) return;
 
-    const isDeleted = false;
-    const renamedType = await this.products.editConcession(stripeConcessionId, newName, isDeleted);
+    const renamedType = await this.products.renameConcession(type, newName);
     if (renamedType) {
       this.typesResource.reload();
     }
   }
 
-  protected async remove({ stripeConcessionId, concessionType }: ConcessionType): Promise<void> {
+  protected async remove(type: ConcessionType): Promise<void> {
     const isConfirmed = await this.alerts.confirm(
-      this.language.text('concessionList.remove', { name: concessionType }),
+      this.language.text('concessionList.remove', { name: type.concessionType }),
       'concessionList.removeMessage',
       'productEditor.delete',
     );
     if (!isConfirmed) return;
 
-    const isDeleted = true;
-    const deletedType = await this.products.editConcession(stripeConcessionId, concessionType, isDeleted);
+    const deletedType = await this.products.deleteConcession(type);
     if (deletedType) {
       this.typesResource.reload();
     }

@@ -375,8 +375,7 @@ export class ManageProductPage extends ModalScreen<Product> {
     this.forms.rememberOriginal(setup.product);
     const isNewProduct = !setup.stored;
     if (isNewProduct) {
-      const isAnimated = false;
-      await this.handleNav('clubProducts', isAnimated);
+      await this.handleNav('clubProducts', false);
     }
     return true;
   }

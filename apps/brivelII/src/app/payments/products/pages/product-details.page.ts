@@ -47,7 +47,7 @@ export class ProductDetailsComponent extends EditorStep {
   private readonly product = this.forms.fullProduct.value;
   protected readonly continuesWithPrice = !this.product?.cost && !((this.product?.stripeProductId ?? -1) > 0);
 
-  protected async saveDetails(continuesWithPrice = this.continuesWithPrice): Promise<void> {
+  protected async saveDetails({ continuesWithPrice = this.continuesWithPrice } = {}): Promise<void> {
     if (this.product) {
       this.forms.fullProduct.next(this.detailFields().applyDetails(this.product));
     }
@@ -67,8 +67,7 @@ export class ProductDetailsComponent extends EditorStep {
     if (detailFields.uploading()) return;
 
     if (detailFields.isNew && detailFields.hasImages()) {
-      const continuesWithPrice = false;
-      await this.saveDetails(continuesWithPrice);
+      await this.saveDetails({ continuesWithPrice: false });
     } else {
       await super.back();
     }

@@ -235,7 +235,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   }
 
   private async payInvoice(invoice: Invoice): Promise<void> {
-    const isPaid = await this.paymentUtils.payNow(invoice, true);
+    const isPaid = await this.paymentUtils.payNow(invoice, { needsReload: true });
     if (isPaid) {
       await this.close({ navTo: 'payments#history' });
       return;

@@ -219,6 +219,11 @@ export class ClubMediaService extends MediaUploads {
     return sortPreviewFiles(item, this.platform.isSafari);
   }
 
+  /** Returns the path of the file to show in a list or on a page. It is smaller than the original. */
+  getPreviewPath(item: ClubMedia): string {
+    return this.isSafariSwapper(true, item);
+  }
+
   /** Returns the path of the file to play in the media storage. */
   isSafariSwapper(preview: boolean, item: ClubMedia): string {
     const { previewFileLocations = [], originalFileLocation = '' } = item;

@@ -70,11 +70,10 @@ export class CategoriesIndexComponent extends SitePageComponent {
   override async loadData(): Promise<void> {
     const pages = await waitForData(this.webPages.getViewAllPages(), 'The list of pages');
     const categories: Category[] = [];
-    const withDescriptions = true;
     for (const path of CATEGORY_PATHS) {
       const catPage = pages.find(({ url }) => withoutLeadingSlash(url) === path);
       if (catPage) {
-        const news = await this.webDataService.renderNews(catPage, withDescriptions, pages);
+        const news = await this.webDataService.renderNewsWithDescriptions(catPage, pages);
         categories.push({ catPage, newsData: news.slice(0, ARTICLES_PER_CATEGORY) });
       }
     }

@@ -112,8 +112,7 @@ export class LatestNewsComponent extends SitePartComponent {
     const isBrivelSite = club.dravoVoucherId === Environment.brivelDravoVoucherId;
     if (!isBrivelSite || !this.writer.canEditSite(club)) return;
 
-    const withDescriptions = true;
-    const news = await this.webDataService.latestNews(this.siteSettings(), withDescriptions);
+    const news = await this.webDataService.latestNews(this.siteSettings(), { withDescriptions: true });
     const siteUrl = Environment.publicSite || publicPageUrl(club, '').replace(/\/$/, '');
     await this.writer.writeFile(club, 'homeBlog22.html', blogSlidesHtml(news, siteUrl));
   }
