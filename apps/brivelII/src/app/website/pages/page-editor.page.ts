@@ -12,9 +12,7 @@ import {
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
-import { EverybodyService } from '@app/contacts/data/everybody.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -23,13 +21,11 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ResolutionService } from '@app/platform/data/resolution.service';
-import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { UserAccountService } from '@app/session/data/user-account.service';
 import { ColorPickerComponent } from '@app/shared/components/color-picker.component';
 import { FilmComponent } from '@app/shared/components/film.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -120,7 +116,6 @@ const NOT_INSERTING = -1;
 })
 export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly alerts = inject(AlertsService);
-  private readonly addressBook = inject(AddressBookService);
   private readonly chatOpener = inject(OpenChatService);
   private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
@@ -129,17 +124,14 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
-  private readonly everybody = inject(EverybodyService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly pagePublishing = inject(PagePublishing);
   private readonly publishing = inject(PublishService);
   private readonly reports = inject(ReportStatusService);
   private readonly resolution = inject(ResolutionService);
-  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
   private readonly tours = inject(SiteTourService);
-  private readonly account = inject(UserAccountService);
   protected readonly draft = inject(PageDraft);
   protected readonly content = inject(PageContent);
 

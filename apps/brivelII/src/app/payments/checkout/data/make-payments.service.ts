@@ -10,7 +10,6 @@ import { type DeferredBalance, REQUIRES_ACTION, type UserTeams } from '@common/w
 import type { Invoice } from '@common/wire/payments/invoices';
 import type { Reply } from '@common/wire/wire';
 import { exhaustMap, filter, firstValueFrom, map, type Observable, race, timer } from 'rxjs';
-import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { PassProductUpdateService } from '../../products/data/pass-product-update.service';
 import { StripeMkIIService } from './stripe-mk-ii.service';
@@ -57,7 +56,6 @@ const REFUSAL_TOAST_ID = 'payment-refused';
 export class MakePaymentsService {
   private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
-  private readonly invoices = inject(ClubInvoicesService);
   private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly passes = inject(PassProductUpdateService);
@@ -206,16 +204,11 @@ export class MakePaymentsService {
     const reply = this.socket.request('makePayments', request, { club, timeLimit: SEND_TIMEOUT_MS });
     const outcomeWithoutReply = this.watchUntilPaid(invoices, club);
     const result = await firstValueFrom(race(reply, outcomeWithoutReply));
-    return 'needsReload' in result ? result : this.completePayment(invoices, result);
-  }
+    if ('needsReload' in result) return result;
 
-  private async completePayment(
-    invoices: Invoice[],
-    reply: Reply<'makePayments'>,
-  ): Promise<PaymentOutcome | false> {
-    const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = reply;
+    const { paymentsMade, responseMessage, deferredInvoices = [], deferredBalances = [] } = result;
     const needsBankConfirmation = responseMessage?.includes(REQUIRES_ACTION);
-    if (needsBankConfirmation) return this.completePaymentWithBank(invoices, reply);
+    if (needsBankConfirmation) return this.completePaymentWithBank(invoices, result);
 
     const isNothingPaid = !paymentsMade.length && !deferredInvoices.length;
     if (isNothingPaid) return this.showRefusal(new RequestError(responseMessage || 'checkout.tryAgain'));
