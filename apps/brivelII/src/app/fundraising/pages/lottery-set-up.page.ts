@@ -4,6 +4,7 @@ import { FeedbackService } from '@app/shared/data/feedback.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -50,9 +51,12 @@ import { TranslatePipe } from '@ngx-translate/core';
         @if (isSent()) {
           <ion-button expand="block" (click)="close()">{{ 'Close' | translate }}</ion-button>
         } @else {
-          <ion-button expand="block" [disabled]="!purpose().trim() || isSending()" (click)="sendRequest()">{{
-            'fundraising.setUp.send' | translate
-          }}</ion-button>
+          <ion-button
+            expand="block"
+            [disabled]="!purpose().trim() || sendRequest.running()"
+            (click)="sendRequest.run()"
+            >{{ 'fundraising.setUp.send' | translate }}</ion-button
+          >
         }
       </ion-toolbar>
     </ion-footer>
@@ -74,11 +78,10 @@ export class LotterySetUpComponent extends ModalScreen<void> {
 
   protected readonly expectedPlayers = signal('');
   protected readonly purpose = signal('');
-  protected readonly isSending = signal(false);
   protected readonly hasFailed = signal(false);
   protected readonly isSent = signal(false);
 
-  protected async sendRequest(): Promise<void> {
+  protected readonly sendRequest = new Task(async () => {
     const { firstName, lastName, email } = this.currentUser();
     const message = [
       `Club: ${this.clubCode()}`,
@@ -86,15 +89,12 @@ export class LotterySetUpComponent extends ModalScreen<void> {
       `Expected players: ${this.expectedPlayers() || 'not known'}`,
       this.purpose().trim(),
     ].join('\n');
-    this.isSending.set(true);
     this.hasFailed.set(false);
     try {
       await this.feedback.send(`Lottery for ${this.clubCode()}`, message);
       this.isSent.set(true);
     } catch {
       this.hasFailed.set(true);
-    } finally {
-      this.isSending.set(false);
     }
-  }
+  });
 }

@@ -9,6 +9,7 @@ import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { Task } from '@app/shared/task';
 import type { FaqBlockData, IntentSaveRequest } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 
@@ -141,7 +142,7 @@ const desktopCardActions = [
     </ion-content>
     <ion-footer>
       <ion-toolbar>
-        <ion-button expand="block" [disabled]="!canSave() || isSaving()" (click)="save()">
+        <ion-button expand="block" [disabled]="!canSave() || save.running()" (click)="save.run()">
           {{ 'chatBot.save' | translate }}
         </ion-button>
       </ion-toolbar>
@@ -202,7 +203,6 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
   );
   protected readonly payload = linkedSignal(() => this.loadedIntent()?.messages[1]?.payload ?? '');
   protected readonly newPhrase = signal('');
-  protected readonly isSaving = signal(false);
 
   protected readonly jsonObject = computed(() => parseRichResponse(this.payload()));
   protected readonly isPayloadValid = computed(() => !this.payload().trim() || !!this.jsonObject());
@@ -240,23 +240,18 @@ export class FaqChatbotPage extends FormScreen<FaqBlockData> {
     }
   }
 
-  protected async save(): Promise<void> {
+  protected readonly save = new Task(async () => {
     this.addPhrase();
-    this.isSaving.set(true);
-    try {
-      const savedIntent = await this.saveIntent();
-      if (!savedIntent) return;
+    const savedIntent = await this.saveIntent();
+    if (!savedIntent) return;
 
-      await this.close({
-        intentId: intentId(savedIntent),
-        displayName: savedIntent.displayName,
-        messageText: this.messageText(),
-      });
-      void this.toasts.presentToast('chatBot.saved');
-    } finally {
-      this.isSaving.set(false);
-    }
-  }
+    await this.close({
+      intentId: intentId(savedIntent),
+      displayName: savedIntent.displayName,
+      messageText: this.messageText(),
+    });
+    void this.toasts.presentToast('chatBot.saved');
+  });
 
   private saveIntent() {
     const richAnswer = this.jsonObject();

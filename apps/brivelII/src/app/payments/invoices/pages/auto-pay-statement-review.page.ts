@@ -1,4 +1,4 @@
-import { Component, computed, inject, input, linkedSignal, resource, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
@@ -17,6 +17,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalScreen, ModalService } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import { Task } from '@app/shared/task';
 import { isCredit } from '@common/invoices';
 import { sumAmounts, toMinorUnits } from '@common/money';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
@@ -85,7 +86,6 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
 
   /** The date on which the payment will be collected. */
   protected readonly postponeDate = linkedSignal(() => this.statement().paymentDue);
-  protected readonly isSaving = signal(false);
   protected readonly paymentDay = computed(() => this.formatDay(this.postponeDate()));
   /** Whether the user has chosen a new date for the payment. It is only saved when the dispute is resolved. */
   protected readonly hasNewDate = computed(
@@ -176,21 +176,16 @@ export class AutoPayStatementReviewComponent extends ModalScreen<AutoPayStatemen
     this.paneMessages.rightBarMessages.next({ action: 'resolved', statement: this.editedStatement() });
   }
 
-  protected async resolveDispute(): Promise<void> {
-    this.isSaving.set(true);
-    try {
-      const statement = await this.autoPay.resolveStatement(this.editedStatement(), this.postponeDate());
-      if (statement) {
-        this.paneMessages.rightBarMessages.next({ action: 'resolved', statement });
-        await this.closeReview(statement);
-      } else {
-        // Another treasurer may have resolved the dispute already, or the server's reply got lost.
-        this.payerInvoices.refreshInvoices();
-      }
-    } finally {
-      this.isSaving.set(false);
+  protected readonly resolveDispute = new Task(async () => {
+    const statement = await this.autoPay.resolveStatement(this.editedStatement(), this.postponeDate());
+    if (statement) {
+      this.paneMessages.rightBarMessages.next({ action: 'resolved', statement });
+      await this.closeReview(statement);
+    } else {
+      // Another treasurer may have resolved the dispute already, or the server's reply got lost.
+      this.payerInvoices.refreshInvoices();
     }
-  }
+  });
 }
 
 type StatementInvoice = AutoPayStatement['stripeInvoices'][number];
