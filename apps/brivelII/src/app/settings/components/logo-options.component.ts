@@ -166,7 +166,7 @@ export class LogoOptionsComponent {
       whose: type,
       title: `branding.${type}`,
     };
-    const croppedImage = await this.modals.open(cropper, inputs, { cssClass: 'image-crop-modal' });
+    const croppedImage = await this.modals.open(cropper, inputs);
     if (croppedImage) {
       this.useImage(croppedImage);
     }

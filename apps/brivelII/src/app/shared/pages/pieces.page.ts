@@ -205,21 +205,17 @@ export class PiecesPage {
       );
     },
     'image-crop': () =>
-      this.modals.open(
-        imageCrop,
-        {
-          whose: 'teamPic',
-          updateId: -1,
-          title: 'New Team Photo',
-          fileName: 'team.jpg',
-          width: 500,
-          height: 300,
-          orientation: undefined,
-          roundCrop: false,
-          myImage: '/media/scenes/lineUp-2-saltmarsh.svg',
-        },
-        { cssClass: 'image-crop-modal' },
-      ),
+      this.modals.open(imageCrop, {
+        whose: 'teamPic',
+        updateId: -1,
+        title: 'New Team Photo',
+        fileName: 'team.jpg',
+        width: 500,
+        height: 300,
+        orientation: undefined,
+        roundCrop: false,
+        myImage: '/media/scenes/lineUp-2-saltmarsh.svg',
+      }),
     cropper: () =>
       this.modals.open(cropper, {
         whose: 'logo',

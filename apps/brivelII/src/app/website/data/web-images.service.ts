@@ -179,7 +179,7 @@ export class WebImagesService extends SiteData<SiteImage[]> {
 
   /** Adds a video from YouTube or Vimeo. The person enters its address. */
   async addVideoLink(purpose: string, tags: string[]): Promise<SiteImage | undefined> {
-    const video = await this.modals.open(siteVideoLink, {}, { cssClass: 'smallLandscape' });
+    const video = await this.modals.open(siteVideoLink, {});
     if (!video) return undefined;
 
     await this.load();

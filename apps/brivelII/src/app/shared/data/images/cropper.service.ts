@@ -44,21 +44,17 @@ export class CropperService {
 
     const myImage = URL.createObjectURL(file);
     try {
-      const result = await this.modals.open(
-        imageCrop,
-        {
-          whose,
-          updateId: id,
-          width,
-          height,
-          title,
-          myImage,
-          roundCrop,
-          orientation,
-          fileName: (hasFileName && fileName) || file.name,
-        },
-        { cssClass: 'image-crop-modal' },
-      );
+      const result = await this.modals.open(imageCrop, {
+        whose,
+        updateId: id,
+        width,
+        height,
+        title,
+        myImage,
+        roundCrop,
+        orientation,
+        fileName: (hasFileName && fileName) || file.name,
+      });
       return result && { ...result, fileName: file.name };
     } finally {
       URL.revokeObjectURL(myImage);
