@@ -208,7 +208,7 @@ export class CollectionUploadsService {
   }
 
   private async startUpload(key: string, file: File): Promise<void> {
-    const collection = this.collections.findCollection(key);
+    const collection = this.collections.findCollectionOfItem(key);
     const item = this.collections.findItem(key);
     // If the user has switched clubs, the upload waits until they return.
     if (!collection || !item || item.clubMediaId || !this.collections.isInCurrentClub(collection)) return;
@@ -261,7 +261,7 @@ export class CollectionUploadsService {
 
   private handleUploadResult(upload: ClubMediaUpload, clubMedia: ClubMedia | undefined): void {
     const key = this.itemKeys.get(upload) ?? '';
-    const collection = this.collections.findCollection(key);
+    const collection = this.collections.findCollectionOfItem(key);
     const item = this.collections.findItem(key);
     if (!collection || !item) return;
 
@@ -296,7 +296,7 @@ export class CollectionUploadsService {
   }
 
   private removeItem(key: string): void {
-    const collection = this.collections.findCollection(key);
+    const collection = this.collections.findCollectionOfItem(key);
     const item = this.collections.findItem(key);
     if (!collection || !item) return;
 

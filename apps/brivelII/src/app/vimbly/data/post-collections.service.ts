@@ -106,13 +106,13 @@ export class PostCollectionsService {
     return this.clubs.getCurrentClub().club === club;
   }
 
-  findCollection(itemKey: string): PostUpload | undefined {
+  findCollectionOfItem(itemKey: string): PostUpload | undefined {
     const collections = [...this.collections.value.values()];
     return collections.find(({ data }) => data.tempPostItems.some(({ key }) => key === itemKey));
   }
 
   findItem(itemKey: string): TempPostItem | undefined {
-    return this.findCollection(itemKey)?.data.tempPostItems.find(({ key }) => key === itemKey);
+    return this.findCollectionOfItem(itemKey)?.data.tempPostItems.find(({ key }) => key === itemKey);
   }
 
   setCollection(collection: PostUpload): void {
@@ -131,7 +131,7 @@ export class PostCollectionsService {
 
   /** Changes an item in memory. `storeCollection()` stores it on the device. */
   changeItem(key: string, changes: Partial<TempPostItem>): void {
-    const collection = this.findCollection(key);
+    const collection = this.findCollectionOfItem(key);
     if (!collection) return;
 
     const tempPostItems = collection.data.tempPostItems.map((item) =>
@@ -154,7 +154,7 @@ export class PostCollectionsService {
   storeCollection(changedItemKey?: string): void {
     const collection = this.getCurrentCollection();
     if (!collection) return;
-    const isOfOtherClub = !!changedItemKey && this.findCollection(changedItemKey) !== collection;
+    const isOfOtherClub = !!changedItemKey && this.findCollectionOfItem(changedItemKey) !== collection;
     if (isOfOtherClub) return;
 
     const storing = isEmptyCollection(collection)

@@ -138,7 +138,7 @@ export class ClubMediaService extends MediaUploads {
       changes.caption = caption;
     }
     const { clubMedia } = await this.socket.request('editClubMedia', changes);
-    this.mediaList.publishUpdate(clubMedia);
+    this.mediaList.updateItem(clubMedia);
     return clubMedia;
   }
 
@@ -251,7 +251,7 @@ export class ClubMediaService extends MediaUploads {
   async stabilizeVideo(clubMediaId: number): Promise<ClubMedia> {
     const { clubMedia } = await this.socket.request('stabilizeClubMedia', { clubMediaId });
     // Update the item first. Otherwise `stabilizeVideoSub` would see its old state and return immediately.
-    this.mediaList.publishUpdate(clubMedia);
+    this.mediaList.updateItem(clubMedia);
     return clubMedia;
   }
 
@@ -332,7 +332,7 @@ export class ClubMediaService extends MediaUploads {
     if (hasFile) {
       const repairedItem = await this.fixUploadSuccess(item).catch(() => undefined);
       if (repairedItem) {
-        this.mediaList.publishUpdate(repairedItem);
+        this.mediaList.updateItem(repairedItem);
       }
     } else if (hasFile === false && isOld) {
       await this.rmClubMedia(item.clubMediaId).catch(() => undefined);

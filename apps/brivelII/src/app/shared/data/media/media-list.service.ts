@@ -68,7 +68,7 @@ export class MediaListService {
   }
 
   /** Tells the rest of the app about a new or changed item. */
-  publishUpdate(item: ClubMedia): void {
+  updateItem(item: ClubMedia): void {
     this.changedItem.next(item);
     const list = this.currentList.value;
     if (!list || isProductPhoto(item)) return;

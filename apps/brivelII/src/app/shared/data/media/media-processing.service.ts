@@ -33,7 +33,7 @@ export class MediaProcessingService {
     const safariFileReady = this.socket.pushes('hvecDone').pipe(filter(() => this.platform.isSafari));
     const allFilesReady = this.socket.pushes('webmHvecDone');
     merge(safariFileReady, allFilesReady).subscribe(({ destClubMedia }) => {
-      this.mediaList.publishUpdate(sortPreviewFiles(destClubMedia, this.platform.isSafari));
+      this.mediaList.updateItem(sortPreviewFiles(destClubMedia, this.platform.isSafari));
     });
     // Without a connection, the app may have missed messages of the server.
     this.socket.socketConnected
@@ -46,7 +46,7 @@ export class MediaProcessingService {
   }
 
   private showProcessing(item: ClubMedia, previewFileName: string): void {
-    this.mediaList.publishUpdate({
+    this.mediaList.updateItem({
       ...sortPreviewFiles(item, this.platform.isSafari),
       previewImage: `${item.thumbsDirectory}/${previewFileName}`,
       thumbnailStatus: 'processing',
@@ -70,7 +70,7 @@ export class MediaProcessingService {
     const allItems = await this.mediaList.loadAllItems();
     for (const item of allItems) {
       if (idsToCheck.has(item.clubMediaId) && !isBeingProcessed(item)) {
-        this.mediaList.publishUpdate(sortPreviewFiles(item, this.platform.isSafari));
+        this.mediaList.updateItem(sortPreviewFiles(item, this.platform.isSafari));
       }
     }
   }

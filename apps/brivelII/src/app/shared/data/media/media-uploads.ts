@@ -434,7 +434,7 @@ export abstract class MediaUploads {
     upload.wsUploadSuccessDone(true);
     const isCurrentClub = club === this.clubs.getCurrentClub().club;
     if (isCurrentClub) {
-      this.mediaList.publishUpdate(clubMedia);
+      this.mediaList.updateItem(clubMedia);
     }
     this.outcomes.next({ upload, clubMedia });
     await this.mediaUploader.remove(upload);
