@@ -41,11 +41,8 @@ export class RecipientFilterPopoverComponent {
   protected readonly firstPaymentFilter = PAYMENT_FILTERS[0];
   protected readonly filters = linkedSignal(() => this.currentFilters());
 
-  protected checkIt(filterIndex: number): void {
-    this.toggleFilter(filterIndex);
-  }
-
-  private toggleFilter(clickedIndex: number): void {
+  /** Selects a filter, or removes it. */
+  protected checkIt(clickedIndex: number): void {
     this.filters.update((filters) =>
       filters.map((filter, index) =>
         index === clickedIndex ? { ...filter, checked: !filter.checked } : filter,

@@ -234,15 +234,11 @@ export class SupportAssistantService {
     return this.addressBook.getLoadedContact(userAccountId);
   }
 
-  goBot(message: ConversationMessage): Promise<void> {
-    return this.showPossibleAnswers(message);
-  }
-
   /**
    * For support staff: shows how the AI assistant would answer a message. It continues the previous thread with this
    * member.
    */
-  private async showPossibleAnswers({ userAccountId, message }: ConversationMessage): Promise<void> {
+  async goBot({ userAccountId, message }: ConversationMessage): Promise<void> {
     const sender = userAccountId > 0 ? this.addressBook.getContactSync(userAccountId) : undefined;
     if (!sender || !this.account.isSupportUser()) return;
 

@@ -500,11 +500,8 @@ export class ChatPage extends NoAlertBannerPage {
     }
   }
 
-  protected resolved(message: ConversationMessage): Promise<void> {
-    return this.markMessageAsRead(message);
-  }
-
-  private async markMessageAsRead({ conversationMessageId }: ConversationMessage): Promise<void> {
+  /** Marks a message as read. Some support staff do this by hand. */
+  protected async resolved({ conversationMessageId }: ConversationMessage): Promise<void> {
     const conversation = this.conversation();
     if (conversation) {
       await this.chats.viewedMessage(conversation, conversationMessageId);

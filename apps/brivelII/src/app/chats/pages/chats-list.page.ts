@@ -555,12 +555,8 @@ export class ChatsListPage implements ViewDidEnter {
     this.isReloading.set(false);
   }
 
-  private refresherCallback(changedChats?: readonly Conversation[]): Promise<void> {
-    return this.showRefreshResult(changedChats);
-  }
-
   /** Shows for a moment how many chats of this club have new messages. */
-  private async showRefreshResult(changedChats?: readonly Conversation[]): Promise<void> {
+  private async refresherCallback(changedChats?: readonly Conversation[]): Promise<void> {
     const { addressBookId } = this.club();
     const count = changedChats?.filter((chat) => chat.addressBookId === addressBookId).length;
     let messageKey = 'chatsPage.notAnswered';

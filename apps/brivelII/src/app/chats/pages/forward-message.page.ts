@@ -442,12 +442,8 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     return this.indirectRecipients().labelIdsInSections.has(contactLabelId);
   }
 
-  protected checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
-    return this.changeRecipients(isChosen, recipient);
-  }
-
   /** Adds a recipient, or removes it if it is no longer chosen. */
-  private async changeRecipients(isChosen: boolean, recipient: Recipient): Promise<void> {
+  protected async checkChecked(isChosen: boolean, recipient: Recipient): Promise<void> {
     const wasChosen = this.chosen().has(recipientKey(recipient));
     if (isChosen === wasChosen) return;
 
@@ -498,12 +494,8 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     }
   }
 
-  protected filterTechnologies(searchText: string): void {
-    this.search(searchText);
-  }
-
   /** Searches the recipients. Managers and administrators also find members outside their own teams. */
-  private search(searchText: string): void {
+  protected filterTechnologies(searchText: string): void {
     this.searchText.set(searchText);
     const isManager = managerLabelIds(this.user().addressLabels).size > 0;
     const canSearchOtherTeams = this.canAdvanceSearch() || isManager;

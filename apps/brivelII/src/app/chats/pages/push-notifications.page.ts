@@ -369,11 +369,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.picker.removeFilesFor(broadcastTarget);
   }
 
-  protected selectTeamsGroups1(): Promise<void> {
-    return this.chooseRecipients();
-  }
-
-  private async chooseRecipients(): Promise<void> {
+  /** Lets the person choose the recipients. */
+  protected async selectTeamsGroups1(): Promise<void> {
     if (this.isSupportUser) {
       await this.selectMembersAsSupport();
       return;
@@ -506,15 +503,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     void this.moreInfo.moreInfo(event, { heading, message: `${heading}Explain` });
   }
 
-  protected spamWaring(toggle: IonToggle): Promise<void> {
-    return this.changeEmailCopy(toggle);
-  }
-
   /**
    * Asks for confirmation before the message is also sent by email, because many emails at once may be treated as spam.
    * The switch only turns on if the person agrees.
    */
-  private async changeEmailCopy(toggle: IonToggle): Promise<void> {
+  protected async spamWaring(toggle: IonToggle): Promise<void> {
     if (!toggle.checked) {
       this.copyViaEmail.set(false);
       return;
