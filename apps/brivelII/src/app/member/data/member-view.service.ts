@@ -175,8 +175,7 @@ export class MemberViewService {
     params: shallowEqualComputed(() => this.answersRequestParams()),
     loader: ({ params: { userAccountId } }) => {
       const club = untracked(this.currentClub);
-      const forceReload = true;
-      return this.registration.getClubRegistrationOptions(club, forceReload, userAccountId);
+      return this.registration.reloadClubRegistrationOptions(club, userAccountId);
     },
   });
   /** The latest answers. Until they are loaded, or without a connection, those from the last time are used. */

@@ -37,8 +37,7 @@ export class ApplicantFormsService {
     const usesForm = club.editedRegistrationOptions !== 0;
     if (!usesForm) return 'unwanted';
 
-    const forceReload = true;
-    const questions = await this.registration.getClubRegistrationOptions(club, forceReload);
+    const questions = await this.registration.reloadClubRegistrationOptions(club);
     if (!questions) return undefined;
 
     const liveQuestions = questions.filter(

@@ -25,8 +25,7 @@ export class MedicalReviewService {
   private readonly toasts = inject(ToastService);
 
   async markMembersWithMedicalData(club: ClubRecord): Promise<void> {
-    const forceReload = true;
-    const questions = await this.registrationOptions.getClubRegistrationOptions(club, forceReload);
+    const questions = await this.registrationOptions.reloadClubRegistrationOptions(club);
     if (!questions) return;
 
     const medicalQuestions = questions.filter(

@@ -322,11 +322,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   ): Promise<RegistrationOption | undefined> {
     if (!this.savedQuestion || this.isNew()) return editedQuestion;
 
-    const forceReload = true;
-    const questions = await this.registrationOptions.getClubRegistrationOptions(
-      this.currentClub(),
-      forceReload,
-    );
+    const questions = await this.registrationOptions.reloadClubRegistrationOptions(this.currentClub());
     if (!questions) return undefined;
 
     const serverVersion = questions.find(

@@ -25,7 +25,7 @@ it('moves a question to where it was dropped, even if the club had no questions 
   };
   const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   const suggested =
-    (await registrationOptions.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
+    (await registrationOptions.reloadClubRegistrationOptions(clubRecordForMembers(club))) || [];
   const own = await drop(suggested, 0, 2);
   await drop(own, 3, 1);
 });

@@ -152,10 +152,9 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
         );
     if (result === 'cancel') return;
 
-    const forceReload = true;
     const questions = editsAllClubs
-      ? await this.registrationOptions.getBrivelOptions(forceReload)
-      : await this.registrationOptions.getClubRegistrationOptions(currentClub, forceReload);
+      ? await this.registrationOptions.reloadBrivelOptions()
+      : await this.registrationOptions.reloadClubRegistrationOptions(currentClub);
     if (questions) {
       this.questions.set(questions);
     }

@@ -208,8 +208,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   }
 
   private async addQuestionsToColumnTypes(): Promise<void> {
-    const forceReload = true;
-    const questions = await this.questions.getClubRegistrationOptions(this.currentClub(), forceReload);
+    const questions = await this.questions.reloadClubRegistrationOptions(this.currentClub());
     // "Delete" stays the last choice.
     const standardTypes = dataChoices.slice(0, -1);
     const deleteChoice = dataChoices.slice(-1);

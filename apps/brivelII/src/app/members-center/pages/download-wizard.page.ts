@@ -139,7 +139,7 @@ export class DownloadWizardComponent extends ModalScreen<void> {
       const { club, editedRegistrationOptions: edited } = this.club();
       return this.availableKinds().includes('registration') ? { club, edited } : undefined;
     }),
-    loader: () => this.registration.getClubRegistrationOptions(untracked(this.club), true),
+    loader: () => this.registration.reloadClubRegistrationOptions(untracked(this.club)),
   });
   private readonly areQuestionsLoading = toObservable(this.questionsResource.isLoading);
   protected readonly hasFailed = computed(() => {

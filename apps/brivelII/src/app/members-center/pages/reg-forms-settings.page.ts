@@ -167,18 +167,13 @@ export class RegFormsSettingsPage implements ViewDidEnter {
 
   /** Loads the club's questions. If this fails, those that were loaded before stay visible. */
   protected async getClubQuestions(): Promise<void> {
-    const forceReload = true;
-    const questions = await this.registrationOptions.getClubRegistrationOptions(
-      this.currentClub(),
-      forceReload,
-    );
+    const questions = await this.registrationOptions.reloadClubRegistrationOptions(this.currentClub());
     this.clubRegistrationOptions.update((previousQuestions) => questions || previousQuestions || false);
   }
 
   /** Edits the suggestions for all clubs. Only Brivel's own club can do this. */
   protected readonly getBrivelQuestions = new Task(async () => {
-    const forceReload = true;
-    const suggestions = await this.registrationOptions.getBrivelOptions(forceReload);
+    const suggestions = await this.registrationOptions.reloadBrivelOptions();
     if (!suggestions) return;
 
     const inputs = { clubRegistrationOptions: suggestions, currentClub: this.currentClub() };

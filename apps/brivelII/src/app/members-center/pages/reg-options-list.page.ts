@@ -81,11 +81,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   /** Loads the club's questions. */
   protected async getRegistrationOptionsByTeamId(): Promise<void> {
     this.hasFailed.set(false);
-    const forceReload = true;
-    const questions = await this.registrationOptions.getClubRegistrationOptions(
-      this.currentClub(),
-      forceReload,
-    );
+    const questions = await this.registrationOptions.reloadClubRegistrationOptions(this.currentClub());
     if (questions) {
       this.registerOptions.set(questions);
     } else {

@@ -23,7 +23,7 @@ export class ClipboardService {
     }
     if (toastText) {
       const beginning = `${toastText.slice(0, 55)}...`;
-      void this.toasts.presentToastWithOptions(beginning, 'Copied to clipboard', undefined, 1000);
+      void this.toasts.presentTimedToast(beginning, { duration: 1000, header: 'Copied to clipboard' });
     }
   }
 

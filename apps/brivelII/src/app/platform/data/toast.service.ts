@@ -125,8 +125,16 @@ export class ToastService {
 
   /** Shows why something failed. Before the next attempt, call `dismiss(id)` to remove the message. */
   presentError(id: string, message: string, header?: string) {
-    const keepOpen = true;
-    return this.presentToastWithOptions(message, header, undefined, undefined, keepOpen, undefined, id);
+    return this.presentToastWithOptions(message, header, undefined, undefined, true, undefined, id);
+  }
+
+  /** Shows a message for some milliseconds. The person can close it earlier. */
+  presentTimedToast(
+    message: string,
+    options: { duration: number; header?: string; position?: Position; color?: string; id?: string },
+  ) {
+    const { duration, header, position, color, id } = options;
+    return this.presentToastWithOptions(message, header, position, duration, true, color, id);
   }
 
   async dismiss(id: string): Promise<void> {

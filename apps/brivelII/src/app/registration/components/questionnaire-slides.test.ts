@@ -26,7 +26,7 @@ it('keeps one parent’s refusal of photos if the other parent has only looked a
   await book.waitForAllMembers();
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
   const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
-  const questions = (await registrationOptions.getClubRegistrationOptions(club, true, sami)) || [];
+  const questions = (await registrationOptions.reloadClubRegistrationOptions(club, sami)) || [];
   const slides = TestBed.createComponent(QuestionnaireSlidesComponent).componentInstance;
   Object.assign(slides, { questions: () => questions.slice(0, 1) });
 

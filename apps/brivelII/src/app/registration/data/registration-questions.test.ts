@@ -19,7 +19,7 @@ it('lets only Brivel’s own club change the questions that are suggested to all
   enter('saltmarsh');
   const registrationOptions = TestBed.inject(ClubRegistrationOptionsService);
   const offered = async () =>
-    (await registrationOptions.getClubRegistrationOptions(clubRecordForMembers(club), true)) || [];
+    (await registrationOptions.reloadClubRegistrationOptions(clubRecordForMembers(club))) || [];
   const before = await offered();
   const [{ registrationOptionId }] = before as [(typeof before)[number]];
   const switchOff = () =>
@@ -82,7 +82,7 @@ it('doesn’t treat a written consent as a refusal of photos', async () => {
   await book.waitForAllMembers();
   const { userAccountId } = world.personNamed('Sami Haddad');
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
-  const [question] = (await registrationOptions.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  const [question] = (await registrationOptions.reloadClubRegistrationOptions(club, userAccountId)) || [];
   const says = async (textValue: string) => {
     const answer = { ...question!, type: 'TEXT' as const, value: { userAccountId, textValue } };
     await registrationOptions.checkAndUpdateUserPref(answer, 'photoPermission');
@@ -112,6 +112,6 @@ it('asks a newly added child the questions for children', async () => {
   await new Promise((done) => setTimeout(done, 100));
   const leo = book.getContactSync(userAccountId)!;
   const club = clubRecordForMembers(world.clubs.get('saltmarsh')!);
-  const questions = (await registrationOptions.getClubRegistrationOptions(club, true, userAccountId)) || [];
+  const questions = (await registrationOptions.reloadClubRegistrationOptions(club, userAccountId)) || [];
   expect((await registrationOptions.questionsForMember(leo, questions, club)).ageGroup).toBe('JUNIORS');
 });

@@ -63,6 +63,14 @@ export abstract class RegistrationQuestions {
     }
   }
 
+  /** Does the same, but doesn't use questions and answers that were loaded a short time ago. */
+  reloadClubRegistrationOptions(
+    club: ClubRecord,
+    targetUserAccountId?: number,
+  ): Promise<RegistrationOption[] | false> {
+    return this.getClubRegistrationOptions(club, true, targetUserAccountId);
+  }
+
   /** A member's answers as they were last loaded since the app was opened. */
   lastLoadedAnswers(userAccountId: number): RegistrationOption[] | undefined {
     return this.loadedAnswers.value?.get(userAccountId)?.questions;
@@ -131,6 +139,10 @@ export abstract class RegistrationQuestions {
     } catch (error) {
       return this.reportFailure(error, 'socketErrors.registationOptions');
     }
+  }
+
+  reloadBrivelOptions(): Promise<RegistrationOption[] | false> {
+    return this.getBrivelOptions(true);
   }
 
   /** Saves a question. Like all changes in this class, it returns false if it fails, and shows the reason. */

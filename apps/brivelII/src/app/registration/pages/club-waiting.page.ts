@@ -192,8 +192,7 @@ export class ClubWaitingPage {
     const peopleById = new Map(
       [...people, ...this.findOwnContact()].map((person) => [person.userAccountId, person]),
     );
-    const offerToSkip = true;
-    await this.uploadImage([...peopleById.values()], offerToSkip);
+    await this.uploadImage([...peopleById.values()], { showSkip: true });
   }
 
   /** Saves the message of one person if it has changed. Returns false if this fails. */
@@ -219,11 +218,10 @@ export class ClubWaitingPage {
   }
 
   protected async changeOwnImage(): Promise<void> {
-    const offerToSkip = false;
-    await this.uploadImage(this.findOwnContact(), offerToSkip);
+    await this.uploadImage(this.findOwnContact(), { showSkip: false });
   }
 
-  private async uploadImage(contactArray: Contact[], showSkip: boolean): Promise<void> {
+  private async uploadImage(contactArray: Contact[], { showSkip }: { showSkip: boolean }): Promise<void> {
     if (!contactArray.length) return;
     await this.modals.open(profileImageSlides, { contactArray, showSkip }, { cssClass: 'modal-fullscreen' });
   }

@@ -69,7 +69,7 @@ export class JoinTeamPage implements ViewWillEnter {
     const team = loadedTeam ?? (await this.entrance.findTeam(code));
     if (!team) {
       await this.navigation.navigateRoot('/');
-      void this.toasts.presentToastWithOptions('teamCodePage.unknown', '', undefined, UNKNOWN_TEAM_TOAST_MS);
+      void this.toasts.presentTimedToast('teamCodePage.unknown', { duration: UNKNOWN_TEAM_TOAST_MS });
       return;
     }
 

@@ -227,7 +227,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   }
 
   private async showPreview(club: ClubRecord): Promise<void> {
-    const questions = await this.registrationOptions.getClubRegistrationOptions(club, true);
+    const questions = await this.registrationOptions.reloadClubRegistrationOptions(club);
     if (!questions) {
       this.offerRetry(() => this.showPreview(club));
       return;
@@ -292,7 +292,7 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
     const memberId = this.findTargetId(club, variables);
     const [member] = await this.addressBook.getMissingContact(memberId);
     const questions =
-      member && (await this.registrationOptions.getClubRegistrationOptions(club, true, memberId));
+      member && (await this.registrationOptions.reloadClubRegistrationOptions(club, memberId));
     if (!questions) {
       this.offerRetry(() => this.showQuestions(club, variables, addedQuestions));
       return;

@@ -345,7 +345,9 @@ export class OmniSearchService {
     const isOutdated = () => this.dataToIndex !== data;
 
     // People can also search for the titles of pages that they haven't opened yet, so load the texts of all areas.
-    const [guide] = await Promise.all([this.loadGuide(), this.language.loadAllTexts()]);
+    // Without a connection, there is no guide. People can then only search for members, teams and messages.
+    const loadingGuide: Promise<SearchGuide | undefined> = import('./search-guide').catch(() => undefined);
+    const [guide] = await Promise.all([loadingGuide, this.language.loadAllTexts()]);
     const conversations = await this.chats.withNewestMessages(data.conversations, MAX_MESSAGES);
     if (isOutdated()) return;
 
@@ -354,11 +356,6 @@ export class OmniSearchService {
     this.isManager = data.rights.isManager;
     this.teams = data.labels.length ? this.labelUtils.buildUserTeamList(this.labels, data.labels, user) : [];
     await this.indexInSteps({ ...data, conversations }, guide, isOutdated);
-  }
-
-  /** Returns undefined if there is no connection. People can then only search for members, teams and messages. */
-  private loadGuide(): Promise<SearchGuide | undefined> {
-    return import('./search-guide').catch(() => undefined);
   }
 
   /**

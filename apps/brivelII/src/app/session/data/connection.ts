@@ -414,19 +414,8 @@ export abstract class Connection implements OnDestroy {
     if (Date.now() < this.noClosedToastUntil) return;
 
     this.noClosedToastUntil = Date.now() + CLOSED_BY_SERVER_TOAST_INTERVAL_MS;
-    const keepOpen = true;
     // The text is also the id with which `handleOpened()` closes the message.
-    const id = closedByServerText;
-    const useDefault = undefined;
-    void this.toasts.presentToastWithOptions(
-      closedByServerText,
-      '',
-      useDefault,
-      useDefault,
-      keepOpen,
-      useDefault,
-      id,
-    );
+    void this.toasts.presentError(closedByServerText, closedByServerText);
   }
 
   private disconnect(): void {

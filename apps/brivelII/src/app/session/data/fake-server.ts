@@ -142,7 +142,8 @@ function provideFakeToasts(): string[] {
   const toasts: string[] = [];
   const presentToast = async (message: string) => void toasts.push(message);
   const dismiss = async (id: string) => void toasts.push(`gone: ${id}`);
-  const toastService = { presentToast, presentToastWithOptions: presentToast, dismiss };
+  const presentError = (_id: string, message: string) => presentToast(message);
+  const toastService = { presentToast, presentToastWithOptions: presentToast, presentError, dismiss };
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService(),

@@ -179,9 +179,11 @@ export class VerifyNumberComponent implements OnInit {
     const phoneField = this.element.nativeElement.querySelector<HTMLInputElement>('#phone');
     if (phoneField?.value) return;
 
-    const hint = 'validate.enterAMobileNumberToConnect';
-    const keepOpen = false;
-    void this.toasts.presentToastWithOptions(hint, '', 'middle', 2000, keepOpen, 'dark');
+    void this.toasts.presentTimedToast('validate.enterAMobileNumberToConnect', {
+      duration: 2000,
+      position: 'middle',
+      color: 'dark',
+    });
   }
 
   /** Hides the example when the keyboard opens, because it could be mistaken for a number that was already entered. */

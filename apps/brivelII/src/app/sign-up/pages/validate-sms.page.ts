@@ -234,17 +234,12 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
       message = '';
     }
     // The default position is best. In the middle of the page, the message would cover the fields.
-    const defaultPosition = undefined;
-    const keepOpen = true;
-    void this.toasts.presentToastWithOptions(
-      message,
+    void this.toasts.presentTimedToast(message, {
+      duration: 5000,
       header,
-      defaultPosition,
-      5000,
-      keepOpen,
-      'warning',
-      ERROR_TOAST_ID,
-    );
+      color: 'warning',
+      id: ERROR_TOAST_ID,
+    });
   }
 
   /** Marks the code as wrong, and moves the focus to its first character. */
@@ -255,15 +250,6 @@ export class ValidateSmsComponent extends ModalScreen<CodeProof | NotValid> impl
 
   private async informError(message: string): Promise<void> {
     this.markCodeAsWrong();
-    const keepOpen = true;
-    void this.toasts.presentToastWithOptions(
-      message,
-      'Error',
-      undefined,
-      5000,
-      keepOpen,
-      undefined,
-      ERROR_TOAST_ID,
-    );
+    void this.toasts.presentTimedToast(message, { duration: 5000, header: 'Error', id: ERROR_TOAST_ID });
   }
 }
