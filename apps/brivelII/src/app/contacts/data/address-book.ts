@@ -227,7 +227,7 @@ export abstract class AddressBook {
       .subscribe(({ contact }) => this.missingMembers.pushContactsToMerge([ensureAddress(contact)]));
   }
 
-  runInBackground(work: Promise<unknown>): void {
+  private runInBackground(work: Promise<unknown>): void {
     runInBackground(work, 'The address book');
   }
 

@@ -20,7 +20,7 @@ export class QuestionListService {
   /**
    * Whether a question is switched on. Undefined for suggestions, which only Brivel's own club can switch on and off.
    */
-  liveState({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
+  isSwitchedOn({ clubOption, isLive }: RegistrationOption, club: ClubRecord): boolean | undefined {
     if (clubOption) return clubOption.isLive;
 
     const canSwitchSuggestions = isTemplateClub(club);

@@ -100,7 +100,7 @@ export class ClassicRegOptionsPage extends ModalScreen<void> {
   });
 
   protected readonly liveState = (question: RegistrationOption) =>
-    this.list.liveState(question, this.currentClub());
+    this.list.isSwitchedOn(question, this.currentClub());
 
   protected async makeLive(question: RegistrationOption, isLive: boolean): Promise<void> {
     if (this.liveState(question) === isLive) return;

@@ -133,7 +133,7 @@ export class RegOptionsListPage extends ModalScreen<void> implements OnInit {
   }
 
   protected readonly liveState = (option: RegistrationOption) =>
-    this.list.liveState(option, this.currentClub());
+    this.list.isSwitchedOn(option, this.currentClub());
 
   /** Switches a question on or off. A suggestion becomes a question of the club first. */
   protected async makeLive(

@@ -110,7 +110,7 @@ export class JoinTeamPage implements ViewWillEnter {
     }
   }
 
-  protected async joinOther(): Promise<void> {
+  protected async enterOtherTeamCode(): Promise<void> {
     this.forgetTeam();
     await this.navigation.navigateBack('/teamCode');
   }

@@ -1,4 +1,4 @@
-import { meaningOf, partsOf, type TextPart, wordsWithSynonyms } from './word-forms';
+import { meaningOf, splitSearchText, type TextPart, wordsWithSynonyms } from './word-forms';
 
 export interface TaskDocument {
   ref: string;
@@ -74,12 +74,12 @@ export class TaskIndex {
       this.addMeanings(index, meanings, WORDS_VALUE);
     }
     this.addMeanings(index, titleMeanings, TITLE_VALUE);
-    const titleWords = partsOf(title).flatMap(({ word }) => word.split(' '));
+    const titleWords = splitSearchText(title).flatMap(({ word }) => word.split(' '));
     this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
   }
 
   private readMeanings(text: string): Set<string> {
-    return new Set(partsOf(text).map(({ word, meaning }) => meaning ?? this.learnWord(word)));
+    return new Set(splitSearchText(text).map(({ word, meaning }) => meaning ?? this.learnWord(word)));
   }
 
   private learnWord(word: string): string {
@@ -98,7 +98,7 @@ export class TaskIndex {
 
   /** Returns the tasks that fit the text, with the best ones first. */
   search(text: string): TaskMatch[] {
-    const textParts = partsOf(text);
+    const textParts = splitSearchText(text);
     const parts = textParts.map((part, index) => this.interpret(part, index === textParts.length - 1));
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));

@@ -75,7 +75,7 @@ export interface TextPart {
 }
 
 /** Splits a text into its parts. Leaves out common words, unless the text has no others. */
-export function partsOf(text: string): TextPart[] {
+export function splitSearchText(text: string): TextPart[] {
   const words = readWords(text);
   const parts: TextPart[] = [];
   let index = 0;

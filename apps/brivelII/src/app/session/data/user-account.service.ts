@@ -773,7 +773,7 @@ export class UserAccountService {
   }
 
   /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
-  async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
+  private async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
     const unsentData = await this.unsentData.collectUnsentData(userAccountId);
     const isRemembered = this.storesLogin;
     const postDrafts = await this.storedLogin.readPostDrafts(userAccountId);

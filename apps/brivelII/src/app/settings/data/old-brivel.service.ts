@@ -243,7 +243,7 @@ export class OldBrivelService {
       .pipe(take(1))
       .subscribe(([{ userAccountId }, { dravoVoucherId }]) => {
         this.brivelReady = true;
-        window.parent.postMessage(readyMessage(userAccountId, dravoVoucherId), Environment.oldWebApp);
+        window.parent.postMessage(createReadyMessage(userAccountId, dravoVoucherId), Environment.oldWebApp);
       });
   }
 
@@ -282,7 +282,7 @@ function removeSafeAreas(): void {
 }
 
 /** Creates the message that this app is ready. The older web app needs exactly this format, including the spaces. */
-export function readyMessage(userAccountId: number, dravoVoucherId: number): string {
+export function createReadyMessage(userAccountId: number, dravoVoucherId: number): string {
   return [
     "{'source':'brivel2','message':'brivelReady','action':'none',",
     '        data:{',

@@ -11,7 +11,7 @@ import { provideTranslateService } from '@ngx-translate/core';
 import { of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { adminPageClubCodes } from './admin-frame';
-import { type FrameCommand, OldBrivelService, readyMessage } from './old-brivel.service';
+import { createReadyMessage, type FrameCommand, OldBrivelService } from './old-brivel.service';
 import { oldBrivelLoginUrl, openOlderApp } from './old-login-form';
 import { nextFeatureIndex, type RoadMapItem } from './road-map';
 
@@ -85,7 +85,7 @@ it('does nothing on phones', () => {
 
 it('follows commands from the page around it, but from nobody else', () => {
   const { parent, navigateRoot, navigateForward, say } = start({ framed: true });
-  expect(parent.postMessage.mock.calls).toEqual([[readyMessage(7, 1), old]]);
+  expect(parent.postMessage.mock.calls).toEqual([[createReadyMessage(7, 1), old]]);
   const go = (dest: string) => `{'source':'brivel1',action:'navigate',dest:'${dest}'}`;
   say(go('/app/events'), parent, 'https://evil.example');
   say(go('/app/events'), window);

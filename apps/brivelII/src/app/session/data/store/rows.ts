@@ -1,5 +1,5 @@
 import type { StoredRow } from './database';
-import { type Collection, type Key, keyOf, type Stored } from './schema';
+import { type Collection, type Key, rowKeyOf, type Stored } from './schema';
 
 type Fields = Record<string, unknown>;
 interface Invitees {
@@ -42,7 +42,7 @@ const UNSTORED_FIELDS = [
 
 export function packRows(collection: Collection, rows: object[]): PackedRows {
   const texts = rows.map((row) => JSON.stringify(removeUnwantedFields(row as Fields)));
-  return { keys: rows.map((row) => keyOf(collection, row)), lines: texts.join('\n') };
+  return { keys: rows.map((row) => rowKeyOf(collection, row)), lines: texts.join('\n') };
 }
 
 export function packStoredRows(rows: StoredRow[]): PackedStoredRows {

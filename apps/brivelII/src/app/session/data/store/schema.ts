@@ -135,7 +135,7 @@ export const collections = {
 /** The value that identifies a row. */
 export type Key = number | string;
 
-export function keyOf(collection: string, row: object): Key {
+export function rowKeyOf(collection: string, row: object): Key {
   const key =
     collection === StoreCollection.SYNC_LOGS ? UniqueKey.NAME : collections[collection as Collection].key;
   return (row as Record<string, Key>)[key] as Key;
