@@ -17,7 +17,6 @@ import { MobileHeaderComponent } from '@app/shared/components/mobile-header.comp
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { lazySignal } from '@app/shared/data/lazy-signal';
-import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { isWaiting } from '@common/members';
@@ -75,7 +74,6 @@ import { WelcomeCardComponent } from './welcome-card.component';
   host: { class: 'ion-page' },
 })
 export class DashboardComponent {
-  private readonly userActions = inject(UserActionService);
   private readonly dashboard = inject(DashboardService);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
