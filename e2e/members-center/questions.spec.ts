@@ -32,6 +32,24 @@ test('an administrator adds a question, and sees a preview of the form', async (
   await expect(form.getByText('Emergency contact number')).toBeVisible();
 });
 
+test('an administrator who rewords a question learns that the old answers stay', async ({ page }) => {
+  await page.goto('/app/manage/regForms');
+  await page.getByRole('button', { name: 'Edit the form' }).click();
+  await page
+    .locator('app-reg-options-list')
+    .getByRole('button', { name: /^\d.*first aid/ })
+    .click();
+  const editor = page.locator('app-reg-question-editor');
+  const warning = editor.getByText('Members who have already answered won’t be asked again');
+  await editor.getByRole('switch', { name: 'Only ask new members' }).click();
+  await expect(warning).toBeHidden();
+  await editor.getByLabel('Question', { exact: true }).fill('You can drive me to away matches');
+  await expect(warning).toBeVisible();
+  await editor.getByRole('button', { name: 'Save' }).click();
+  await expect(page.getByText('Question saved')).toBeVisible();
+  await expect(warning).toBeHidden();
+});
+
 test('two administrators edit the same question, and both changes are saved', async ({
   page,
   server,

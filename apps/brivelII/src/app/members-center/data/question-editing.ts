@@ -52,6 +52,8 @@ const createEmptyQuestion = (): RegistrationOption => ({
   value: null,
 });
 
+const textOf = ({ title, description }: RegistrationOption): string => `${title}\n${description ?? ''}`;
+
 /** The other types follow in reverse alphabetical order. */
 function moveDeclarationToStart<Choice extends { type: AnswerType }>(choices: readonly Choice[]): Choice[] {
   const isDeclaration = ({ type }: Choice) => type === 'DECLARATION';
@@ -128,6 +130,14 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
   readonly isTemplate = computed(() => isTemplateClub(this.currentClub()));
   protected readonly isClubQuestion = computed(() => this.question().dravoVoucherId > 0);
   readonly canDelete = computed(() => !this.isNew() && (this.isClubQuestion() || this.isTemplate()));
+  /** The text of the question when it was opened or last saved. */
+  private readonly savedText = signal('');
+  /** Whether the text differs from the one that members have already answered. */
+  readonly isReworded = computed(() => {
+    const question = this.question();
+    const hasAnswers = this.isClubQuestion() && !this.isNew() && question.type !== 'STATEMENT';
+    return hasAnswers && textOf(question) !== this.savedText();
+  });
   readonly hasText = computed(() => !!(this.question().title.trim() || this.question().description));
   /** A choice that appears twice. It isn't allowed, because nobody could tell which of the two was chosen. */
   readonly repeatedChoice = computed(() => {
@@ -170,6 +180,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     const isPhotoQuestion = question.type === 'BOOLEAN' && question.photoPermission;
     this.localType.set(isPhotoQuestion ? 'booleanPhoto' : question.type);
     this.savedQuestion = this.questionToSave();
+    this.savedText.set(textOf(question));
   }
 
   /** The question with the choices that the person has typed. */
@@ -307,6 +318,7 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     if (this.unsavedChanges()) {
       this.question.update(withNewIds);
       this.savedQuestion = withNewIds(editedQuestion);
+      this.savedText.set(textOf(editedQuestion));
     } else {
       this.openQuestion(withNewIds(mergedQuestion));
     }
