@@ -14,6 +14,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
@@ -111,6 +112,7 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly pickers = inject(EventPickersService);
   private readonly changes = inject(EventChangesService);
   private readonly rights = inject(RightsService).rights;
+  private readonly addressBook = inject(AddressBookService);
   protected readonly eventRights = inject(EventRightsService);
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly generalUtils = inject(GeneralUtilsService);
@@ -474,6 +476,8 @@ export class EditEventComponent extends FormScreen<void> {
 
   /** Loads what the form needs. If it was opened to send reminders, sends them. */
   private prepareForm(event: EventFixture): void {
+    // The form says how many invitees haven’t opened the app yet. The server doesn’t push who has joined.
+    void this.addressBook.wsSyncAddressBook(true);
     if (event.eventType === 'Training' && !event.contactLabelIds.length) {
       void this.form.findOnlyTeam();
     }
