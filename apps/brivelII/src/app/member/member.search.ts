@@ -162,6 +162,21 @@ export default [
     `,
   },
   {
+    name: 'memberData',
+    icon: 'document-text-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      which data do we have about a child, what do we store about a member, data protection, gdpr,
+      subject access request, delete some data, delete data of a child, erase data, remove data,
+      delete an answer, a parent asks for the data of their child, personal data of a member,
+      qué datos tenemos de un niño, protección de datos, borrar algunos datos, borrar los datos,
+      borrar una respuesta, datos personales de un socio, qué sabe el club de mi hijo
+    `,
+  },
+  {
     name: 'deleteMember',
     icon: 'trash-outline',
     opens: { appPath: '/app/contacts' },
@@ -170,14 +185,13 @@ export default [
     askInstead: 'administrator',
     words: `
       delete a member, somebody left the club, kick out, expel, my child stops playing,
-      take my child out, deregister, unsubscribe a member, delete data of a child, erase data,
-      right to be forgotten, gdpr, duplicate member, same person twice, merge two records,
+      take my child out, deregister, unsubscribe a member, right to be forgotten, duplicate member, same person twice, merge two records,
       fire a member, ban a member, exclude, suspend a member, take off the list, left the club,
       remove a player, member resigned, former member, child quits, son quits, no longer plays,
       stop my child’s membership, cancel child’s membership, revoke access, block a former member,
-      delete profile, remove data,
+      delete profile,
       eliminar un miembro, dar de baja, alguien ha dejado el club, expulsar, mi hijo deja de jugar,
-      borrar a mi hijo, borrar los datos, miembro duplicado, dos veces la misma persona,
+      borrar a mi hijo, miembro duplicado, dos veces la misma persona,
       echar a un socio, excluir, ya no juega, ya no está en el club, mi hija ya no juega, exsocio,
       borrar perfil, quitar de la lista, baja de un jugador
     `,

@@ -1,6 +1,7 @@
 import { Component, computed, inject, input, model, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { labelsById } from '@common/members';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -37,8 +38,14 @@ import { FolderService } from '../data/folder.service';
         </ion-item>
       }
     </ion-list>
+    @if (canCreateGroups()) {
+      <p class="soft">{{ 'clubFolders.groupHint' | translate }}</p>
+    }
   `,
   styles: `
+    p {
+      margin-block-start: var(--space-3);
+    }
     ion-checkbox {
       opacity: 1;
     }
@@ -51,6 +58,7 @@ import { FolderService } from '../data/folder.service';
 export class TeamLocksComponent {
   private readonly folders = inject(FolderService);
   private readonly labelService = inject(ContactLabelService);
+  private readonly rights = inject(RightsService).rights;
 
   readonly selectedIds = model.required<number[]>();
   /** The id of the folder that contains this one. */
@@ -66,6 +74,7 @@ export class TeamLocksComponent {
     return nearest?.folderName ?? '';
   });
 
+  protected readonly canCreateGroups = computed(() => this.rights().canSetUpClub);
   protected readonly selectedIdSet = computed(() => new Set(this.selectedIds()));
   /** All teams and groups. Each section is followed by its teams. */
   protected readonly labels = toSignal(

@@ -77,6 +77,7 @@ const phrases = {
     deleteMember: delete member; remove somebody from the club; dar de baja a un socio; kick out a player
     deleteMember: delet a member; ban a member; someone left; expulsar a un jugador; throw someone out
     deleteMember: how do I delete a person; member quit after argument
+    memberData: which data do we have about a child; delete data gdpr; qué datos tenemos de un niño
     duplicateMember: same person twice; merge two members; socio duplicado; duplicate contact
     duplicateMember: two profiles for one person; combine accounts; perfil repetido; person exists two times
     duplicateMember: how to merge contacts

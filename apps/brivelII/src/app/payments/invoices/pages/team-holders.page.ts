@@ -126,7 +126,7 @@ export class TeamHoldersPage {
   /**
    * Whether the list also includes members without a membership or pass. For the whole club, there would be too many.
    */
-  private readonly listsEverybody = computed(() => !this.fees.isWholeClub(this.team()));
+  protected readonly listsEverybody = computed(() => !this.fees.isWholeClub(this.team()));
   protected readonly isSingleTeam = computed(() => this.team() !== WHOLE_CLUB);
   protected readonly currency = computed(() => this.club().currency);
   /**
