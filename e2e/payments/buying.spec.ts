@@ -419,4 +419,25 @@ test.describe('a treasurer without other rights', () => {
     const asked = ledgerOf(world)('saltmarsh').findInvoices((one) => one.userAccountId === userAccountId);
     expect(asked.at(-1)).toMatchObject({ amount: 25, invoiceProducts: [{ title: 'New floodlights' }] });
   });
+
+  test('tells every player when a whole team is asked for a donation', async ({
+    page,
+    server: { world },
+  }) => {
+    await page.goto('/app/dashboard');
+    await page.locator('#quickLinksBut').click();
+    const donations = page.locator('app-payment-request section', { hasText: 'Donations' });
+    await donations.getByRole('button').last().click();
+    await page.locator('app-sell-merchandise').getByText('New floodlights').click();
+    await page.getByRole('button', { name: 'Assign', exact: true }).click();
+    const sale = page.locator('app-product-purchase-modal');
+    await sale.getByText('Choose a whole team').click();
+    await page.getByRole('button', { name: 'Women’s 1sts' }).click();
+    await expect(sale.getByText('10 players')).toBeVisible();
+    await sale.getByRole('button', { name: 'Generate invoice' }).click();
+    await page.getByRole('button', { name: 'Continue', exact: true }).click();
+    await expect(page.getByText('Review Orders')).toBeVisible();
+    const letters = world.outbox.letters.filter(({ subject }) => subject.includes('New floodlights'));
+    expect(letters).toHaveLength(10);
+  });
 });

@@ -265,7 +265,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     try {
       await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
         const request = this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
-        const invoices = await this.invoices.createInvoices(request);
+        const invoices = await this.invoices.createInvoices({ ...request, sendNotification: true });
         if (invoices) {
           remainingMembers.delete(member);
         }
