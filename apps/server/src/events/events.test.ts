@@ -1354,6 +1354,26 @@ it.each(['the team', 'the club'])('tells a coach that a selected player has left
   );
 });
 
+it('tells a parent that a selected child who has left the team no longer plays', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const match = next('Under 12 Otters');
+  const selection = { targetUserAccountId: id(son), notifyUser: false, position: '' };
+  await ask(coach, 'selectForEvent', { eventFixtureId: match.eventFixtureId, ...selection });
+  const contactLabelId = team('Under 12 Otters');
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId } = roles.find(({ teamId }) => teamId === contactLabelId)!;
+  world.outbox.letters.length = 0;
+  await ask('Gwenllian Prys-Abercrombie', 'unLabelUser', {
+    addressLabelId,
+    targetUserId: id(son),
+    contactLabelId: 0,
+  });
+  const lettersToParent = world.outbox.letters.filter(({ to }) => to === 'noor@club.example');
+  expect(lettersToParent.map(({ text }) => text)).toEqual([
+    expect.stringContaining('Sami is not in the team any more: vs'),
+  ]);
+});
+
 it.each(['leaves the team', 'only plays there'])(
   'no longer lets a coach who %s change the events that they planned for the team',
   async (change) => {

@@ -4,7 +4,7 @@ import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
 import { removeFromEventChat } from './event-chats';
-import { notifyOfLostPlayers, removeEventQuestions } from './reminders';
+import { notifyDroppedPlayers, notifyOfLostPlayers, removeEventQuestions } from './reminders';
 import {
   type Calendar,
   calendarOf,
@@ -56,6 +56,7 @@ function removeFromEvent(calendar: Calendar, event: StoredEvent, members: readon
   removeEventQuestions(calendar, editedEvent, familyIdsOf(members));
   pushUpdatedInvitees(calendar, editedEvent, members);
   notifyOfLostPlayers(calendar, editedEvent, selectedPlayers);
+  notifyDroppedPlayers(calendar, editedEvent, selectedPlayers);
 }
 
 /**

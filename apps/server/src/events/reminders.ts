@@ -135,9 +135,7 @@ function remindInvitees(
   if (isSoldOut(calendar, event)) return;
 
   const userIds = userIdsToRemind(calendar, event);
-  // If the team has no manager any more, an administrator sends the reminder.
-  const [managerId] = notifiedManagerIds(calendar, event);
-  const senderId = managerId ?? findAdministratorId(calendar);
+  const senderId = findSenderId(calendar, event);
   if (!userIds.length || !senderId || !calendar.isVisibleToInvitees(event)) return;
 
   // After the deadline, only managers can change answers. So only the managers are reminded then.
@@ -216,6 +214,22 @@ export function notifyOfLostPlayers(
   }
 }
 
+/** Tells selected players who have left the team, and their guardians, that they are no longer in the squad. */
+export function notifyDroppedPlayers(
+  calendar: Calendar,
+  event: StoredEvent,
+  players: readonly Member[],
+): void {
+  const { world, club } = calendar;
+  const isMatch = event.eventType === 'Fixture' && !isCancelled(event);
+  const senderId = findSenderId(calendar, event);
+  if (!players.length || !isMatch || !calendar.isVisibleToInvitees(event) || !senderId) return;
+
+  const session = new Session(world, senderId, club);
+  const userIds = players.map(({ userAccountId }) => userAccountId);
+  sendEventNews(new EventView(session), session, event, 'dropped', { userIds, isReminder: true });
+}
+
 function notifyManagers(
   calendar: Calendar,
   event: StoredEvent,
@@ -246,6 +260,12 @@ export function notifyOfAnswer(
       notificationsOf(world).addOrExtend(manager.id, club, 'responded', inviteeId, contentAboutEvent(event));
     }
   }
+}
+
+/** The manager in whose name automatic messages are sent, or an administrator if the team has no manager any more. */
+function findSenderId(calendar: Calendar, event: StoredEvent): number | undefined {
+  const [managerId] = notifiedManagerIds(calendar, event);
+  return managerId ?? findAdministratorId(calendar);
 }
 
 const findAdministratorId = ({ world, club }: Calendar) =>

@@ -11,8 +11,10 @@ export default [
       all members, list of people, who has joined, who hasn’t joined yet, age groups,
       members without a guardian, search members by age, member database, who signed up, new members,
       filter members, find adults, members over 18, member table, who is new, inactive members,
+      applicants, let people in, accept new members,
       todos los miembros, quién se ha apuntado, lista de personas, buscar por edad,
-      base de datos de socios, filtrar miembros, mayores de 18, quién es nuevo
+      base de datos de socios, filtrar miembros, mayores de 18, quién es nuevo, solicitudes,
+      aceptar a los nuevos
     `,
   },
   {
