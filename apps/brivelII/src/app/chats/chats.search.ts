@@ -96,10 +96,10 @@ export default [
       bullying, harassment, somebody bothers me, abuse, safeguarding, unwanted messages,
       complaint about a member, block a person, insult, somebody annoys me, someone annoys me, bully,
       stalker, unwanted contact, someone is mean, feel unsafe, stop somebody from writing to me,
-      offensive messages, report abuse, ban somebody,
+      offensive messages, report abuse, ban somebody, unblock, blocked by mistake,
       acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
       protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
-      denunciar acoso
+      denunciar acoso, desbloquear, bloqueado sin querer
     `,
   },
   {

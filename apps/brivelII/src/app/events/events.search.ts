@@ -37,7 +37,7 @@ export default [
       two matches on one day,
       disponibilidad, no puedo jugar, no puedo ir, estoy enfermo, mi hijo está malo,
       apuntarse a un partido, confirmar asistencia, responder a una invitación, convocatoria,
-      ayudar en el bar, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
+      ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
       confirmar que juego, cancelar mi plaza, permiso para la excursión, turno
     `,

@@ -65,6 +65,19 @@ export default [
     `,
   },
   {
+    name: 'childLeaves',
+    icon: 'exit-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      my child stops playing, my son stops, my daughter gives up, one child leaves and the other stays,
+      my son leaves the club, my daughter leaves the team, take my child out of the team,
+      cancel my child’s membership, remove my child, deregister my child, child quits,
+      mi hijo deja de jugar, mi hija deja el club, un hijo lo deja y el otro sigue, dar de baja a mi hijo,
+      baja de mi hija, sacar a mi hijo del equipo, borrar a mi hijo, mi hijo ya no juega
+    `,
+  },
+  {
     name: 'photoConsent',
     icon: 'camera-outline',
     opens: { funcName: 'registrationForm' },

@@ -46,6 +46,18 @@ export default [
     `,
   },
   {
+    name: 'familyLinks',
+    icon: 'people-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    words: `
+      remove a parent, remove guardian, take away a guardian’s access, unlink a child, family links,
+      parents have separated, wrong guardian, connect a child with a parent, change the guardian,
+      quitar un tutor, quitar a un padre, quitar a una madre, padres separados, tutor equivocado,
+      vincular a un hijo con su madre, cambiar el tutor
+    `,
+  },
+  {
     name: 'medicalList',
     icon: 'medkit-outline',
     tool: 'membersCenter',

@@ -33,6 +33,7 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    familyLinks: remove a guardian; quitar un tutor
     season: rollover
     makeCoach: give someone admin for juniors
     deleteMember: kick someone out
@@ -311,6 +312,7 @@ const phrases = {
     teams: find a team; join a team; encontrar un equipo; start playing; other teams; teammates
     teams: find team for adults; compañeros
     blockUser: block someone; somebody is bullying me; bloquear a alguien; report a member; harassment; bully
+    blockUser: unblock somebody; desbloquear a alguien
     blockUser: unwanted messages; me molestan; block a person; someone annoys me; bloquear
     muteChat: leave a group chat; salir de un chat; chat is annoying; too many chat messages; quit group
     muteChat: leave conversation; leave chat; chat annoys me; salir del grupo
@@ -331,6 +333,7 @@ const phrases = {
     answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
+    childLeaves: my child stops playing; my son leaves the club; mi hijo deja de jugar; dar de baja a mi hija
     addFamily: register both children; add my daughter; apuntar a mi hijo; add the other parent
     addFamily: my husband wants to see everything; add second child; register kids; my wife needs access
     addFamily: partner access; dar de alta a mi hijo; invite dad; register two children; second parent access
