@@ -61,6 +61,7 @@ export default [
     name: 'payLater',
     icon: 'hourglass-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
       can’t afford it, hardship, ask for more time, pay later, discount, concession, student price,
