@@ -70,7 +70,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
-      my child stops playing, my son stops, my daughter gives up, one child leaves and the other stays,
+      my child stops playing, my son stops playing, my daughter stops playing,
+      one child leaves and the other stays,
       my son leaves the club, my daughter leaves the team, take my child out of the team,
       cancel my child’s membership, remove my child, deregister my child, child quits,
       mi hijo deja de jugar, mi hija deja el club, un hijo lo deja y el otro sigue, dar de baja a mi hijo,

@@ -333,7 +333,7 @@ const phrases = {
     answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
-    childLeaves: my child stops playing; my son leaves the club; mi hijo deja de jugar; dar de baja a mi hija
+    childLeaves: my child stops playing; my son stops playing; my son leaves the club; mi hijo deja de jugar; dar de baja a mi hija
     addFamily: register both children; add my daughter; apuntar a mi hijo; add the other parent
     addFamily: my husband wants to see everything; add second child; register kids; my wife needs access
     addFamily: partner access; dar de alta a mi hijo; invite dad; register two children; second parent access
