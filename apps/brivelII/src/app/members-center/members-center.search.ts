@@ -71,6 +71,17 @@ export default [
     `,
   },
   {
+    name: 'playerInjury',
+    icon: 'bandage-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      injury, note an injury, remember an injury, injured player, player is injured, hurt player,
+      lesión, apuntar una lesión, recordar una lesión, jugador lesionado
+    `,
+  },
+  {
     name: 'waitingRoom',
     title: 'search.waitingRoom',
     icon: 'hourglass-outline',

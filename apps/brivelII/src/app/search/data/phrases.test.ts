@@ -227,8 +227,8 @@ const phrases = {
     documents or media or newPost: where do i put team pictures; pictures; tournament photos; album
     documents or media or newPost: fotos del equipo; share tournament photos; photos for parents
     documents or media or newPost: compartir fotos
-    away or clubQuestions or markAttendance or medicalList: injury; player is injured; lesión; remember injury
-    away or clubQuestions or markAttendance or medicalList: note about injury; apuntar una lesión
+    playerInjury: injury; player is injured; lesión; remember injury
+    playerInjury: note about injury; apuntar una lesión
     calendar or directions: address of the away match; where is the match; dónde es el partido
     lifts: who has room in the car; lift to the away game; compartir coche; carpool; who drives
     lifts: transporte al partido; who can drive; seats in cars; quién puede llevar coche
@@ -240,7 +240,8 @@ const phrases = {
     addMember: invite a new player; add a player; añadir jugador
     eventDeadline: set a deadline for answers; automatic reminder; fecha límite para contestar
     addEvent or fixtures or importMatches: league schedule; import games; calendario de liga
-    away or clubQuestions or medicalList: knee injury; hurt player; medical info; jugador lesionado
+    playerInjury: knee injury; hurt player; jugador lesionado
+    clubQuestions or medicalList: medical info
     answerEvent or calendar or whoComes: who comes to training; see answers; quién no ha respondido
     calendar or directions or lifts: away match info; meeting point; dónde quedamos
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
