@@ -35,8 +35,8 @@ export class ContactUtilsService {
   }
 
   /**
-   * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the title
-   * of a post such as "Treasurer" instead.
+   * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the titles
+   * of posts such as "Treasurer" instead.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -51,8 +51,8 @@ export class ContactUtilsService {
       const cachedContact = cachedContacts.get(contact);
       if (cachedContact) return cachedContact;
 
-      const clubPost = showClubPost ? this.clubPostHtml(contact) : '';
-      const teams = clubPost || this.formatTeams(contact, displayedTeams);
+      const clubPosts = showClubPost ? this.clubPostsHtml(contact) : '';
+      const teams = clubPosts || this.formatTeams(contact, displayedTeams);
       const contactWithTeams = { ...contact, teams };
       cachedContacts.set(contact, contactWithTeams);
       return contactWithTeams;
@@ -69,13 +69,16 @@ export class ContactUtilsService {
     return this.formatTeams(contact, displayedTeamsById(labels, addressBookId));
   }
 
-  /** Returns the title of the member's post in the whole club, such as "Treasurer" or "Administrator". */
-  private clubPostHtml({ address, voucherAdministrator }: Contact): string {
+  /** Returns the titles of the member's posts in the whole club, such as "Treasurer, Administrator". */
+  private clubPostsHtml({ address, voucherAdministrator }: Contact): string {
     const { title = '', roleRef } = address.clubAccesses ?? {};
-    const isUntitledAdministrator = voucherAdministrator && !title;
-    const role = roleRef || (isUntitledAdministrator && 'brivelAdmin');
-    const postTitle = role ? this.language.text(`clubTools.roles.refs.${role}.title`) : title;
-    return escapeMarkup(postTitle);
+    const titleOfRole = (role: string) => this.language.text(`clubTools.roles.refs.${role}.title`);
+    const postTitles = [roleRef ? titleOfRole(roleRef) : title];
+    if (voucherAdministrator) {
+      postTitles.push(titleOfRole('brivelAdmin'));
+    }
+    const uniqueTitles = new Set(postTitles.filter(Boolean));
+    return escapeMarkup([...uniqueTitles].join(', '));
   }
 
   private formatTeams(contact: Contact, displayedTeams: ReadonlyMap<number, DisplayedTeam>): string {
