@@ -13,9 +13,6 @@ import { fieldsMovedByLeague, isSameMatch, KnownMatches, matchKey, teamOfRow } f
 import { MatchTemplateService } from './match-template.service';
 import { calendarRangeFor, type MatchDraft, SimilarMatchesService } from './similar-matches.service';
 
-
-
-
 /** A match to create. The table can have several rows for the same match. */
 interface NewMatch {
   key: string;
@@ -175,4 +172,3 @@ export class MatchImportService {
     void this.toasts.presentToast(this.language.text(`fixtures.${messageKey}`, values));
   }
 }
-
