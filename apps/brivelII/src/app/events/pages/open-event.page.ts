@@ -56,6 +56,7 @@ import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
+import { Platform } from '@ionic/angular/platform';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
@@ -121,6 +122,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly loader = inject(LoaderService);
   private readonly alerts = inject(AlertsService);
   private readonly browser = inject(SafariViewControllerService);
+  private readonly device = inject(Platform);
   private readonly dates = inject(DateTimeService);
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
@@ -328,6 +330,8 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
 
   protected readonly checkInPanel = slotPanel(({ event }) => event?.checkIn);
   protected readonly reportPanel = slotPanel(({ event }) => event?.report);
+  /** Only phones show the advert on this page. */
+  protected readonly isPhone = this.device.is('ios') || this.device.is('android');
   protected readonly rewardsAdvert = slotPanel(({ rewardsAdvert }) => rewardsAdvert);
   private readonly checkInVisits = signal(0);
   protected readonly checkInInputs = computed(() => ({

@@ -12,10 +12,10 @@ import { RewardsOfferService } from '../data/rewards-offer.service';
   selector: 'app-rewards-advert',
   imports: [ionic, TranslatePipe],
   template: `
-    @if (isVisible()) {
+    @if (brivelRewards()) {
       <ion-list>
         <div class="row-and-button">
-          <ion-item button [detail]="false" (click)="openRewards()">
+          <ion-item button [detail]="false" (click)="updateRewards('clicked')">
             <ion-icon slot="start" name="gift-outline" />
             <ion-label>
               <h3>{{ 'rewards.advert.title' | translate }}</h3>
@@ -25,7 +25,7 @@ import { RewardsOfferService } from '../data/rewards-offer.service';
           <ion-button
             fill="clear"
             [attr.aria-label]="'rewards.advert.dismiss' | translate"
-            (click)="dismiss()"
+            (click)="updateRewards('dismissed')"
           >
             <ion-icon slot="icon-only" name="close" />
           </ion-button>
@@ -39,15 +39,15 @@ export class RewardsAdvertComponent {
   private readonly rewardsOpener = inject(OpenRewardsService);
 
   private readonly isOffered = toSignal(inject(RewardsOfferService).isOfferedOnHome, { initialValue: false });
-  protected readonly isVisible = linkedSignal(this.isOffered);
+  protected readonly brivelRewards = linkedSignal(this.isOffered);
 
-  protected async openRewards(): Promise<void> {
-    this.isVisible.set(false);
-    await this.rewardsOpener.openRewards();
-  }
-
-  protected dismiss(): void {
-    this.isVisible.set(false);
-    this.userActions.record('dismissedBrivelRewardsAdvert');
+  /** Hides the advert. If the person has dismissed it, it never appears again. */
+  protected async updateRewards(answer: 'clicked' | 'dismissed'): Promise<void> {
+    this.brivelRewards.set(false);
+    if (answer === 'clicked') {
+      await this.rewardsOpener.openRewards();
+    } else {
+      this.userActions.record('dismissedBrivelRewardsAdvert');
+    }
   }
 }
