@@ -85,7 +85,7 @@ test('a coach removes a child from the team on the day, and the parent sees it',
   await coach.locator('ion-segment-button', { hasText: 'Team sheet' }).click();
   await coach.getByRole('button', { name: /Sami Haddad/ }).click();
   await coach.getByRole('button', { name: 'Remove from the team' }).click();
-  await coach.getByRole('button', { name: 'Yes', exact: true }).click();
+  await coach.locator('ion-alert').getByRole('button', { name: 'Yes', exact: true }).click();
   // A coach often makes several changes at once, so the server waits for 5 seconds before it tells the player.
   await expect(status).toBeHidden({ timeout: 30_000 });
 });
