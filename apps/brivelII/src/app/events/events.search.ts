@@ -259,9 +259,9 @@ export default [
     name: 'importMatches',
     icon: 'cloud-upload-outline',
     opens: { funcName: 'addEvent' },
-    needs: ['isManager'],
+    needs: ['canManageAllEvents'],
     isHelp: true,
-    askInstead: 'coach',
+    askInstead: 'administrator',
     words: `
       import fixtures, upload matches, all matches of the league, fixture list, excel, csv,
       season fixtures, play-cricket, full-time, league schedule, import games, league matches,

@@ -1,4 +1,5 @@
 import { computed, inject, Service, signal } from '@angular/core';
+import { ClubProductsService } from '@app/payments/products/data/club-products.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { ProductType } from '@common/product-type';
@@ -13,6 +14,7 @@ const DEFAULT_SPACES = 20;
 @Service({ autoProvided: false })
 export class EventPlacesService {
   private readonly form = inject(EventFormService);
+  private readonly clubProducts = inject(ClubProductsService);
   private readonly eventProducts = inject(EventProductsService);
   private readonly onDevice = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
@@ -23,6 +25,10 @@ export class EventPlacesService {
     const { spacesAvailable = 0, stripeProductIds } = this.form.event() ?? {};
     return this.toggleChoices().payment ?? (spacesAvailable > 0 || !!stripeProductIds?.length);
   });
+  /** Whether the event needs a payment that the club can't receive yet. Nobody could book a place then. */
+  readonly isNotBookableYet = computed(
+    () => !this.form.isMatch() && this.requiresPayment() && !this.clubProducts.isAcceptingPayments(),
+  );
   readonly limitedSpaces = computed(
     () => this.toggleChoices().spaces ?? (this.form.event()?.responseOptions?.spaces ?? 0) > 0,
   );

@@ -4,7 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { chargedAmount, isCredit, isOpenInvoice, isOwed, isPaid } from '@common/invoices';
+import { chargedAmount, isCredit, isOpenInvoice, isOwed, isPaid, isPastDue } from '@common/invoices';
 import { firstDefinedValue } from '@common/loadable';
 import { isDeletedMember, isLive, isWaiting } from '@common/members';
 import { sumAmounts } from '@common/money';
@@ -34,6 +34,8 @@ export interface MemberFees {
   /** The member's credit. Only monthly payments use it automatically. */
   credit: number;
   amountPaid: number;
+  /** The earliest day that the member has missed, as a timestamp. */
+  overdueSince?: number;
 }
 
 /** The invoices to load: those of a team or the whole club, and optionally only those for one type of product. */
@@ -270,11 +272,14 @@ export class TeamFeesService {
     });
   }
 
-  /** Adds up the unpaid invoices of a member: what they have to pay, what is paid monthly, and their credit. */
+  /**
+   * Adds up the unpaid invoices of a member: what they have to pay, what is paid monthly, and their credit. If something
+   * is overdue, it also returns since when.
+   */
   sumOpenAmounts(
     invoices: readonly Invoice[],
     filter: FeeFilter,
-  ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit'> {
+  ): Pick<MemberFees, 'amountDue' | 'autoPay' | 'credit' | 'overdueSince'> {
     const club = this.clubs.getCurrentClub();
     const openInvoices = invoices.filter((invoice) => {
       const matchesFilter = filter === 'all' || productTypeOf(invoice) === productTypeOfFilter[filter];
@@ -286,9 +291,12 @@ export class TeamFeesService {
     );
     const otherInvoices = owedInvoices.filter((invoice) => !monthlyInvoices.includes(invoice));
     const credit = sumChargedAmounts(openInvoices.filter((invoice) => isCredit(invoice)));
+    const overdueInvoices = otherInvoices.filter((invoice) => isPastDue(invoice));
+    const missedDays = overdueInvoices.map(({ paymentDueTimestamp }) => paymentDueTimestamp);
     return {
       amountDue: sumChargedAmounts(otherInvoices),
       credit,
+      overdueSince: missedDays.length ? Math.min(...missedDays) : undefined,
       // If the credit is higher than the payments, nothing is collected.
       autoPay: Math.max(0, sumAmounts([sumChargedAmounts(monthlyInvoices), -credit])),
     };

@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
+import { DAY_MS } from '@common/time';
 import { expect, it } from 'vitest';
 import { removeFromClub } from '../../../../../../server/src/contacts/members';
 import { Contacts } from '../../../../../../server/src/contacts/records';
@@ -99,4 +100,26 @@ it('shows a coach the team’s fees, but not what parents owe elsewhere', async 
   const fees = (await TestBed.inject(TeamFeesService).getMemberFees(team.teamId)) || [];
   const noor = fees.find(({ contact }) => contact.userAccountId === id('Noor Haddad'));
   expect(noor).toMatchObject({ invoices: [], amountDue: 0, autoPay: 0 });
+});
+
+it('says since when a member is late, but not before the first missed day', async () => {
+  const { enter, world } = await signIn('Bo Li');
+  const ledger = ledgerOf(world)('saltmarsh');
+  const isOrder = ({ invoiceProducts: [line] }: StoredInvoice) =>
+    line?.stripeProductTypeId === ProductType.Merchandise;
+  const [order] = ledger.findInvoices(isOrder) as [StoredInvoice];
+  enter('saltmarsh');
+  const lateSince = (...daysFromNow: number[]) => {
+    const dueDays = daysFromNow.map((days) => Date.now() + days * DAY_MS);
+    const invoices = dueDays.map((paymentDueTimestamp) => ({
+      ...order,
+      unseen: undefined,
+      paidTimestamp: -1,
+      paymentDueTimestamp,
+    }));
+    const { overdueSince } = TestBed.inject(TeamFeesService).sumOpenAmounts(invoices, 'all');
+    return daysFromNow[dueDays.findIndex((day) => day === overdueSince)];
+  };
+  expect(lateSince(-3, -40, 5)).toBe(-40);
+  expect(lateSince(0, 5)).toBeUndefined();
 });

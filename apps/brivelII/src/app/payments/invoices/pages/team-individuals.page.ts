@@ -14,6 +14,7 @@ import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
+import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -59,6 +60,7 @@ interface FeeRow {
   amount: number;
   autoPay: number;
   credit?: number;
+  overdueSince?: number;
   /** The order in this row, if the page lists orders. */
   order?: Invoice;
 }
@@ -88,6 +90,7 @@ const orderedProductIds = ({ stripeInvoiceItems }: Invoice): number[] =>
 @Component({
   selector: 'app-team-payments-individuals',
   imports: [
+    DateTimePipe,
     ionic,
     LoadingStateComponent,
     MoneyPipe,
@@ -319,8 +322,8 @@ export class TeamPaymentsIndividualsPage {
 
   private createOutstandingRow({ contact, invoices }: MemberFees): FeeRow {
     const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
-    const { amountDue, autoPay, credit } = this.fees.sumOpenAmounts(invoices, filter);
-    return { key: contact.userAccountId, contact, invoices, amount: amountDue, autoPay, credit };
+    const { amountDue, ...otherDetails } = this.fees.sumOpenAmounts(invoices, filter);
+    return { key: contact.userAccountId, contact, invoices, amount: amountDue, ...otherDetails };
   }
 
   /**
