@@ -259,7 +259,7 @@ export default [
     name: 'importMatches',
     icon: 'cloud-upload-outline',
     opens: { funcName: 'addEvent' },
-    needs: ['canManageAllEvents'],
+    needs: ['canManageAllEvents', 'sectionManager'],
     isHelp: true,
     askInstead: 'administrator',
     words: `
