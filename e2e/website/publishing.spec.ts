@@ -183,6 +183,34 @@ test('an article disappears from the website’s news when a webmaster makes it 
   await expect.poll(text, late).not.toContain(title);
 });
 
+test('a webmaster changes a live article, which visitors see at once, and hides it again as a draft', async ({
+  page,
+  server,
+}) => {
+  test.slow();
+  const title = 'Two new coaches for the juniors';
+  const { pages } = sitesOf(server.world).get(server.world.clubs.get('saltmarsh')!.dravoVoucherId)!;
+  const { url } = [...pages.values()].find((one) => one.title === title)!;
+  const textAt = async (address: string) => (await page.request.get(address, late)).text();
+  const article = `/sites/saltmarsh/${url}`;
+  expect(await textAt(article)).toContain(title);
+
+  await page.goto(`/app/website/pages/preview?page=${url}`);
+  const editor = page.locator('app-diy-layout-one');
+  const edit = () => page.getByRole('button', { name: 'Edit content', exact: true }).click();
+  await edit();
+  await editor.getByRole('textbox', { name: 'Text', exact: true }).first().fill('They both like mud.');
+  await editor.getByRole('button', { name: 'Done', exact: true }).click();
+  await expect.poll(() => textAt(article), late).toContain('They both like mud.');
+
+  await edit();
+  await editor.getByRole('button', { name: 'Live', exact: true }).click();
+  await page.getByRole('button', { name: 'Revert to draft', exact: true }).click();
+  await expect(editor.getByRole('button', { name: 'Draft', exact: true })).toBeVisible(late);
+  await expect.poll(() => textAt('/sites/saltmarsh'), late).not.toContain(title);
+  expect(await textAt(article)).not.toContain('They both like mud.');
+});
+
 test('a webmaster loses the connection while publishing, which continues when they are online again', async ({
   page,
   context,

@@ -262,6 +262,10 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (!this.eventId()) return '';
     return this.language.text(this.isMatchReport() ? 'event.matchReport' : 'event.report');
   });
+  /** What the editor calls a news article, for example "Match report" or "Article". */
+  protected readonly articleType = computed(
+    () => this.modalTitle() || this.language.text('website.editor.article'),
+  );
   protected readonly articleDraft = computed(() => !!this.content.page()?.data.isDraft);
   /** Whether anything was saved. Undefined while the editor is open. */
   private hasSavedChanges?: boolean;
@@ -562,13 +566,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
   /** Asks whether to publish the article. Returns undefined if the person cancels. */
   private async askToGoLive(): Promise<boolean | undefined> {
-    const articleType = this.modalTitle() || this.language.text('website.editor.article');
     const isPublic = this.visible() === 'public';
     const isFirstPublication = isPublic && (await this.publishing.willPublishSiteFirstTime());
-    return this.reports.confirmPublishing(articleType, isFirstPublication);
+    return this.reports.confirmPublishing(this.articleType(), isFirstPublication);
   }
 
-  /** Makes a draft live, or turns a live report back into a draft. */
+  /** Makes a draft live, or turns a live article back into a draft. */
   protected async editLive(): Promise<void> {
     if (this.articleDraft()) {
       void this.saveClearLock.run();
@@ -576,7 +579,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     }
     if (this.isReadOnly()) return;
 
-    const isSure = await this.reports.confirmRevertToDraft(this.modalTitle());
+    const isSure = await this.reports.confirmRevertToDraft(this.articleType());
     if (!isSure) return;
     const { offline } = await this.offlineCheck.checkNow();
     if (offline) return;
@@ -630,8 +633,8 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
     if (closesModal) {
       await this.close(this.hasSavedChanges);
     }
-    const isLiveReport = !!event && event.publishOptions?.reportUrl === url;
-    if (savedPage && (goesLive || (isLiveReport && hasChanges))) {
+    const hasLiveChanges = hasChanges && !!savedPage && this.isLiveArticle(savedPage, event);
+    if (savedPage && (goesLive || hasLiveChanges)) {
       void this.publish(savedPage, { isQuiet: !goesLive });
     } else if (savedPage) {
       void this.pagePublishing.updateFormerLists(savedPage);
@@ -640,6 +643,15 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
       }
     }
     return true;
+  }
+
+  /**
+   * Whether visitors may already be reading the article. Its changes have to go online at once, as they do in the app.
+   * Otherwise, a photo that a webmaster has removed would still be on the website.
+   */
+  private isLiveArticle(page: SitePage, event: EventFixture | undefined): boolean {
+    if (event) return event.publishOptions?.reportUrl === page.url;
+    return this.content.isNews() && !!page.lastPublishedTimestamp && isPublicPage(page);
   }
 
   /** Says that the changes of a live page aren't online yet, which matters most if a photo has to disappear. */
