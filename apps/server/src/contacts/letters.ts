@@ -4,6 +4,8 @@ interface DecisionLetterValues extends RecipientDetails {
   /** The first name of the person whose membership the letter is about. */
   member: string;
   link: string;
+  /** The address of the club's website. Empty if it has none. */
+  website: string;
 }
 
 /** Tells people whether the club has accepted their request to join. */
@@ -19,13 +21,13 @@ export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Dec
     }),
   },
   declined: {
-    en: ({ member, club, link, address }) => ({
+    en: ({ member, club, link, website, address }) => ({
       subject: `${member} can’t join ${club}`,
-      text: `${club} hasn’t accepted ${member}. If you think this is a mistake, please ask somebody at the club. To see your request, open ${link} and log in with this email address: ${address}`,
+      text: `${club} hasn’t accepted ${member}. If you think this is a mistake, please ask somebody at the club${website && ` (${website})`}. To see your request, open ${link} and log in with this email address: ${address}`,
     }),
-    es: ({ member, club, link, address }) => ({
+    es: ({ member, club, link, website, address }) => ({
       subject: `${member} no puede unirse a ${club}`,
-      text: `${club} no ha aceptado a ${member}. Si crees que es un error, pregunta a alguien del club. Para ver tu solicitud, abre ${link} y entra con este correo: ${address}`,
+      text: `${club} no ha aceptado a ${member}. Si crees que es un error, pregunta a alguien del club${website && ` (${website})`}. Para ver tu solicitud, abre ${link} y entra con este correo: ${address}`,
     }),
   },
 };

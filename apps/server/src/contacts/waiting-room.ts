@@ -1,4 +1,5 @@
 import { isWaiting } from '@common/members';
+import { websiteName } from '@common/site-pages';
 import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
 import { inviteToFutureEvents } from '../events/joining-team';
@@ -173,6 +174,8 @@ function emailDecisionLater(
 
     const member = safeName(world.personIn(club, userAccountId)?.firstName ?? '');
     const link = `${world.origin}/welcome?club=${club}`;
-    sendLetter(session, [userAccountId], decisionLetters[decision], { member, link }, { invites: true });
+    const website = websiteName(world.clubs.get(club) ?? {});
+    const details = { member, link, website };
+    sendLetter(session, [userAccountId], decisionLetters[decision], details, { invites: true });
   });
 }
