@@ -53,11 +53,13 @@ const desktopCardActions = [
         <ion-input
           labelPlacement="stacked"
           [label]="'chatBot.name' | translate"
+          [helperText]="'chatBot.nameHint' | translate"
           [value]="displayName()"
           (ionInput)="displayName.set($event.detail.value ?? '')"
         />
         <section>
           <h2>{{ 'chatBot.phrases' | translate }}</h2>
+          <p class="soft">{{ 'chatBot.phrasesHint' | translate }}</p>
           <ion-list>
             @for (phrase of phrases(); track $index) {
               <ion-item>
@@ -111,6 +113,7 @@ const desktopCardActions = [
           rows="6"
           autoGrow
           [label]="'chatBot.rich' | translate"
+          [helperText]="'chatBot.richHint' | translate"
           [value]="payload()"
           [appInvalid]="!isPayloadValid()"
           [errorText]="'chatBot.unsound' | translate"
