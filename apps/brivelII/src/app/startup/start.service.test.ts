@@ -1,6 +1,7 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter } from '@angular/router';
 import { memberInCurrentClub } from '@app/session/data/member-in-current-club';
+import { noUser } from '@app/session/data/user-record';
 import type { ContactAddress } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -9,7 +10,7 @@ import { BehaviorSubject, NEVER } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { AREA_SLOTS } from '../area-slots';
 import { noClub, SUPPORT_CLUB } from '../session/data/club.service';
-import { noUser, UserAccountService } from '../session/data/user-account.service';
+import { UserAccountService } from '../session/data/user-account.service';
 import { StartService } from './start.service';
 
 it('asks for a guardian once for each child and club', () => {

@@ -1,7 +1,8 @@
 import { Component, computed, inject, input, resource, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser } from '@app/session/data/user-record';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';

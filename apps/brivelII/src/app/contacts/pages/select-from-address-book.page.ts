@@ -15,7 +15,8 @@ import {
 import { toSignal } from '@angular/core/rxjs-interop';
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser } from '@app/session/data/user-record';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';

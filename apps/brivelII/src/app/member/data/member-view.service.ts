@@ -7,7 +7,8 @@ import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { ClubRegistrationOptionsService } from '@app/registration/data/club-registration-options.service';
 import { noClub } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser } from '@app/session/data/user-record';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import {
   ageGroupOf,

@@ -52,26 +52,9 @@ import { StoreCollection, type Stored } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { UnsentDataService } from './unsent-data.service';
-import { mergeUserRecord } from './user-record';
+import { mergeUserRecord, noUser } from './user-record';
 import { RequestError, WebsocketService } from './websocket.service';
 import { readUnsentTexts, restoreMessages, unsentFilesFolder } from './written-here';
-
-/**
- * The current user while nobody is signed in, so that it is never undefined. To recognise it, check `userAccountId`.
- */
-export const noUser: CurrentUser = {
-  userAccountId: 0,
-  userHash: '',
-  firstName: '',
-  lastName: '',
-  email: '',
-  mobiles: [],
-  dob: null,
-  gender: '',
-  occupation: '',
-  portraitSource: '',
-  hasProfileImage: false,
-};
 
 /** Somebody who has just joined a club. They can only open the pages that complete their registration. */
 export interface JustRegistered {

@@ -2,6 +2,23 @@ import type { Relations } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { Stored } from './store/schema';
 
+/**
+ * The current user while nobody is signed in, so that it is never undefined. To recognise it, check `userAccountId`.
+ */
+export const noUser: CurrentUser = {
+  userAccountId: 0,
+  userHash: '',
+  firstName: '',
+  lastName: '',
+  email: '',
+  mobiles: [],
+  dob: null,
+  gender: '',
+  occupation: '',
+  portraitSource: '',
+  hasProfileImage: false,
+};
+
 /** Updates the person's record, and keeps the fields that only this device knows. */
 export function mergeUserRecord(
   currentUser: Stored<CurrentUser>,

@@ -2,7 +2,8 @@ import { Component, computed, inject, input, linkedSignal } from '@angular/core'
 import { toSignal } from '@angular/core/rxjs-interop';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser } from '@app/session/data/user-record';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';

@@ -22,7 +22,8 @@ import { MobileConfirmationService } from '@app/registration/data/mobile-confirm
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { LinkedClubService } from '@app/session/data/linked-club.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { noUser, UserAccountService } from '@app/session/data/user-account.service';
+import { UserAccountService } from '@app/session/data/user-account.service';
+import { noUser } from '@app/session/data/user-record';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { lazySignal } from '@app/shared/data/lazy-signal';
