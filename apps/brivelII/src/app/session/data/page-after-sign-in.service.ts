@@ -64,3 +64,14 @@ export class PageAfterSignInService {
     }
   }
 }
+
+/**
+ * Returns the code of the club that is named in the address, or an empty text. The links in a club's emails lead to the
+ * welcome page and name the club.
+ */
+export function clubOfInvitationLink(): string {
+  const { pathname, search } = location;
+  if (!pathname.startsWith('/welcome')) return '';
+
+  return new URLSearchParams(search).get('club') ?? '';
+}

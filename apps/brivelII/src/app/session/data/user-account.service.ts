@@ -40,19 +40,19 @@ import {
   type ToastPlace,
 } from './club-records.service';
 import { ClubService, LOGOUT_CLUB } from './club.service';
+import { CurrentSession } from './current-session';
 import { memberInCurrentClub } from './member-in-current-club';
 import { OfflineCheckService } from './offline-check.service';
 import { OwnClubsService } from './own-clubs.service';
-import { PageAfterSignInService } from './page-after-sign-in.service';
+import { clubOfInvitationLink, PageAfterSignInService } from './page-after-sign-in.service';
 import { PersistedQueue } from './persisted-queue';
 import { registrationLink } from './registration-link';
 import { SignInAgainService } from './sign-in-again.service';
 import { loginFormParams, signedOutPage } from './signed-out-page';
-import { StoreCollection, type Stored } from './store/schema';
+import { StoreCollection } from './store/schema';
 import { StoreWorkerAdapterService } from './store/store-worker-adapter.service';
 import { StoredLoginService } from './stored-login.service';
 import { UnsentDataService } from './unsent-data.service';
-import { mergeUserRecord, noUser } from './user-record';
 import { RequestError, WebsocketService } from './websocket.service';
 import { readUnsentTexts, restoreMessages, unsentFilesFolder } from './written-here';
 
@@ -77,7 +77,7 @@ const ACCOUNT_SWITCH_DELAY_MS = 1000;
 /** The pages that complete a registration. */
 const registrationPages = /^\/(registrationForm|payments)(\/|$)/;
 
-/** Manages the session: who is signed in, in which club, and what the device stores about it. */
+/** Signs people in and out, and tells the rest of the app who is signed in. */
 @Service()
 export class UserAccountService {
   readonly clubService = inject(ClubService);
@@ -96,39 +96,29 @@ export class UserAccountService {
   private readonly blockedConnection = inject(BlockedConnectionService);
   private readonly ownClubs = inject(OwnClubsService);
   private readonly pageAfterSignIn = inject(PageAfterSignInService);
+  private readonly session = inject(CurrentSession);
   private readonly signInAgain = inject(SignInAgainService);
   private readonly unsentData = inject(UnsentDataService);
 
-  private readonly user = new BehaviorSubject<Stored<CurrentUser>>(noUser);
-  private readonly authenticated = new BehaviorSubject(false);
   /** Emits when the server refuses the login details. */
   private readonly refusedSignIns = new Subject<false>();
-  private readonly loginDetailsKnown = new BehaviorSubject(false);
   private readonly mayRegisterForPush = new BehaviorSubject(false);
   private readonly developerMode = new BehaviorSubject(false);
   /** Increases with each sign-in and sign-out, so that work for an earlier session can stop. */
   private sessionNumber = 0;
   private isSwitchingAccount = false;
-  private loginDetails: LoginDetails = {
-    userAccountId: 0,
-    userHash: '',
-    lastClubCode: '',
-    noPushTokens: true,
-  };
-  private signInMethod = this.memberSignIn(this.loginDetails);
+  private signInMethod = this.memberSignIn(this.session.loginDetails);
   /** The code of the club that has sent the link with which the person opened the app, or an empty text. */
   private invitingClub = '';
-  /** True if an administrator is signed in as another member. */
-  private adminQr = false;
 
   /** Emits a club to which the person was added while they were using the app. */
   readonly newClub: Observable<ClubRecord> = this.ownClubs.newClub;
-  readonly currentUser: Observable<CurrentUser> = this.user;
+  readonly currentUser: Observable<CurrentUser> = this.session.user;
   /** The signed-in person as a member of the current club, or undefined until this record has loaded. */
-  readonly member = memberInCurrentClub(this.user, this.clubService.currentClub);
-  readonly isAuthenticated = this.authenticated.pipe(distinctUntilChanged());
+  readonly member = memberInCurrentClub(this.currentUser, this.clubService.currentClub);
+  readonly isAuthenticated = this.session.authenticated.pipe(distinctUntilChanged());
   /** True if somebody is signed in, or if the device has stored login details. */
-  readonly hasLoginDetails = this.loginDetailsKnown.pipe(distinctUntilChanged());
+  readonly hasLoginDetails = this.session.loginDetailsKnown.pipe(distinctUntilChanged());
   readonly nativeStorageReady = this.storedLogin.details.pipe(
     filter((details) => details !== null),
     distinctUntilKeyChanged('userAccountId'),
@@ -140,8 +130,6 @@ export class UserAccountService {
   /** The newest versions of the app that people can install. */
   readonly appVersion = of(Environment.appVersion);
 
-  /** Whether the person chose to stay signed in on this device. */
-  rememberMe = false;
   /** True after the person has refreshed the app. Home doesn't ask them the same questions again then. */
   fromReinit = false;
   didReload = false;
@@ -150,16 +138,21 @@ export class UserAccountService {
   /** Set this before an administrator signs in as somebody else. The sign-in resets it. */
   adminLogin = false;
 
+  /** Whether the person chose to stay signed in on this device. */
+  get rememberMe(): boolean {
+    return this.session.rememberMe;
+  }
+
   /** True if an administrator sees the app as another member. This member's chats must stay hidden. */
   get isAdministratorAsMember(): boolean {
-    return this.adminLogin || this.adminQr;
+    return this.adminLogin || this.session.adminQr;
   }
   /** True if an administrator has opened this window as another member. */
   loggedInUsingAssume = false;
 
   /** True if the person was signed in by a link in an email. Such a link only opens the club's registration form. */
   get isSignedInByLink(): boolean {
-    return !!registrationLink && registrationLink.userHash === this.user.value.userHash;
+    return !!registrationLink && registrationLink.userHash === this.session.user.value.userHash;
   }
   /** True if an automated browser is signed in to make a picture of a page. */
   isAutomatedBrowser = false;
@@ -180,9 +173,9 @@ export class UserAccountService {
     this.clubService.clubsJustUsed.subscribe((clubs) => this.handleClubChange(clubs));
     this.storedLogin.details
       .pipe(filter((details) => details !== null))
-      .subscribe(() => this.loginDetailsKnown.next(true));
+      .subscribe(() => this.session.loginDetailsKnown.next(true));
 
-    const isSignedIn = () => this.authenticated.value;
+    const isSignedIn = () => this.session.authenticated.value;
     this.socket.signedOutElsewhere.pipe(filter(isSignedIn)).subscribe((isNeeded) => {
       void this.offerSignInAgain(this.language.text('session.signInAgain.text'), isNeeded);
     });
@@ -205,7 +198,7 @@ export class UserAccountService {
     if (!club) return;
 
     void this.store.loadClubDataBase(club);
-    if (this.storesLogin && club !== LOGOUT_CLUB) {
+    if (this.session.storesLogin && club !== LOGOUT_CLUB) {
       void this.storedLogin.setLastClub(club);
     }
   }
@@ -226,18 +219,18 @@ export class UserAccountService {
    * another person.
    */
   private reloadForOtherLogin(): void {
-    if (this.storesLogin && this.authenticated.value) {
+    if (this.session.storesLogin && this.session.authenticated.value) {
       this.storedLogin.deleteDraftsOfTab();
       forceReload();
     }
   }
 
   getCurrentUser(): CurrentUser {
-    return this.user.value;
+    return this.session.user.value;
   }
 
   isSupportUser(): boolean {
-    return !!this.user.value.isSupportUser;
+    return !!this.session.user.value.isSupportUser;
   }
 
   setIsDeveloper(isDeveloper: boolean): void {
@@ -283,19 +276,19 @@ export class UserAccountService {
   }
 
   private startSession(details: LoginDetails, rememberMe: boolean, signInMethod: SignInMethod): void {
-    if (this.user.value.userAccountId) {
+    if (this.session.user.value.userAccountId) {
       this.resetSession();
     }
-    this.loginDetails = details;
+    this.session.loginDetails = details;
     this.invitingClub = clubOfInvitationLink();
     this.signInMethod = signInMethod;
     this.isAutomatedBrowser = false;
-    this.rememberMe = rememberMe;
+    this.session.rememberMe = rememberMe;
     // An administrator who signs in as another member is never remembered.
     if (rememberMe) {
       this.loggedInUsingAssume = false;
     }
-    if (this.storesLogin && !this.loginDetailsKnown.value) {
+    if (this.session.storesLogin && !this.session.loginDetailsKnown.value) {
       void this.storedLogin.storeDetails(details);
     }
 
@@ -312,10 +305,11 @@ export class UserAccountService {
   /** Shows the data on the device first, and then loads the person's record and clubs from the server. */
   private async loadUserAndClubs(opensNextPage: boolean, sessionNumber: number): Promise<void> {
     const isOutdated = () => sessionNumber !== this.sessionNumber;
-    const storedData = await this.readStoredUserAndClubs();
+    const storedData = await this.session.readStoredUserAndClubs();
     if (isOutdated()) return;
 
-    this.adminQr = this.adminLogin || this.loggedInUsingAssume || !!this.loginDetails.isAdminTest;
+    this.session.adminQr =
+      this.adminLogin || this.loggedInUsingAssume || !!this.session.loginDetails.isAdminTest;
     this.adminLogin = false;
     if (storedData) {
       this.showStoredData(storedData, opensNextPage);
@@ -336,29 +330,13 @@ export class UserAccountService {
     }
   }
 
-  /** Returns undefined if the device has no data of this person. Data of another person is deleted. */
-  private async readStoredUserAndClubs(): Promise<{ user: CurrentUser; clubs: ClubRecord[] } | undefined> {
-    const [users, clubs] = await Promise.all([
-      this.store.getCollectionData(StoreCollection.USER),
-      this.store.getCollectionData(StoreCollection.CLUBS),
-    ]);
-    const user = users.at(-1);
-    const isOtherPerson = !!user && Number(user.userAccountId) !== Number(this.loginDetails.userAccountId);
-    if (isOtherPerson) {
-      await this.store.remove(clubs);
-      await this.store.initMasterDB(this.rememberMe);
-      return undefined;
-    }
-    return user && clubs.length ? { user, clubs } : undefined;
-  }
-
   private showStoredData(
     { user, clubs }: { user: CurrentUser; clubs: ClubRecord[] },
     opensNextPage: boolean,
   ): void {
-    const { userHash, lastClubCode } = this.loginDetails;
+    const { userHash, lastClubCode } = this.session.loginDetails;
     // The stored record may have an older credential that isn't valid any more.
-    this.publishUser({ ...user, userHash });
+    this.session.publishUser({ ...user, userHash });
     const isInInvitingClub = clubs.some(({ club }) => club === this.invitingClub);
     this.clubService.nextAllClubs(clubs, isInInvitingClub ? this.invitingClub : lastClubCode);
     this.completeSignIn(opensNextPage);
@@ -369,7 +347,7 @@ export class UserAccountService {
    * club stays open.
    */
   private clubToOpenAfterSignIn(storedClubs: ClubRecord[]): string {
-    const { lastClubCode } = this.loginDetails;
+    const { lastClubCode } = this.session.loginDetails;
     const isStored = storedClubs.some(({ club }) => club === lastClubCode);
     // The person may have just created or joined this club, and closed the page before the device had stored it.
     const isNewClub = !!lastClubCode && !isStored;
@@ -398,13 +376,13 @@ export class UserAccountService {
   private async handleRefusedSignIn({ message, reason }: RequestError, isUsingApp: boolean): Promise<void> {
     if (!isUsingApp) {
       this.refusedSignIns.next(false);
-      const isFromFormLink = registrationLink?.userHash === this.loginDetails.userHash;
+      const isFromFormLink = registrationLink?.userHash === this.session.loginDetails.userHash;
       void (isFromFormLink
         ? this.toasts.presentToastWithOptions('session.formLinkEnded', 'session.linkTimedOut')
         : this.toasts.presentToastWithOptions(message, 'session.signInRefused'));
       // The person may have refreshed the app without knowing that they had been signed out elsewhere, so their unsent
       // data is kept.
-      await this.signOutAndKeepUnsentData(this.loginDetails.userAccountId);
+      await this.signOutAndKeepUnsentData(this.session.loginDetails.userAccountId);
     } else if (reason === 'refused') {
       await this.offerSignInAgain(message);
     }
@@ -416,11 +394,11 @@ export class UserAccountService {
    */
   async logout(clearStored: boolean, showToast = true, folderToKeep?: string): Promise<void> {
     this.sessionNumber++;
-    const { firstName } = this.user.value;
+    const { firstName } = this.session.user.value;
     if (clearStored && !this.loggedInUsingAssume) {
       this.socket.revokeCredential();
     }
-    this.authenticated.next(false);
+    this.session.authenticated.next(false);
     this.socket.clearQueue();
     this.socket.closeConnection();
     if (this.loggedInUsingAssume) {
@@ -488,12 +466,14 @@ export class UserAccountService {
   /** Returns false if the server refuses the new sign-in, because the person was signed out elsewhere. */
   private async signOutAndInAgain(): Promise<boolean> {
     this.fromReinit = true;
-    const details = this.createDetailsForNextSignIn();
+    const details = this.session.createDetailsForNextSignIn();
     const unansweredRequests = this.persistedRequests.requests.value;
     const unsentTexts = await readUnsentTexts(this.store, details.lastClubCode);
     this.ownClubs.rememberWhenClubsWereUsed();
     await this.logoutAndKeepLogin();
-    const isSignedIn = firstValueFrom(race(this.authenticated.pipe(filter(Boolean)), this.refusedSignIns));
+    const isSignedIn = firstValueFrom(
+      race(this.session.authenticated.pipe(filter(Boolean)), this.refusedSignIns),
+    );
     const login = this.loginOnThisPage(details, { rememberMe: this.rememberMe });
     // The store handles its calls in order: first it opens the new database, then it stores these messages, and only
     // later it reads the chats.
@@ -502,13 +482,6 @@ export class UserAccountService {
     void this.persistedRequests.addRequests(unansweredRequests);
     this.unsentData.restorePagesWhenClubOpens(unsentTexts);
     return isSignedIn;
-  }
-
-  private createDetailsForNextSignIn(): LoginDetails {
-    const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens = true } = this.storedLogin.currentDetails ?? {};
-    const lastClubCode = this.socket.currentClubCode;
-    return { userAccountId, userHash, noPushTokens, lastClubCode, isAdminTest: this.adminQr };
   }
 
   /**
@@ -543,12 +516,7 @@ export class UserAccountService {
     portraitChanged = false,
     hasCheckedProfile?: boolean,
   ): void {
-    const currentUser = this.user.value;
-    const isSamePerson = Number(contact.userAccountId) === Number(currentUser.userAccountId);
-    if (!this.authenticated.value || !isSamePerson) return;
-
-    const user = mergeUserRecord(currentUser, contact, portraitChanged);
-    this.publishUser({ ...user, hasCheckedProfile: hasCheckedProfile ?? user.hasCheckedProfile });
+    this.session.updateContactIsMe(contact, portraitChanged, hasCheckedProfile);
   }
 
   /** Updates the signed-in person after they got a new portrait, so that the old one isn't shown any more. */
@@ -563,13 +531,7 @@ export class UserAccountService {
 
   /** Finds the signed-in person among the members that were loaded from the device, and updates their record. */
   processContactIsMe(contacts: Contact[]): void {
-    const { userAccountId } = this.user.value;
-    const ownContact = contacts.find((contact) => Number(contact.userAccountId) === Number(userAccountId));
-    if (ownContact) {
-      // The settings on the device may be out of date, so the person's current ones stay.
-      const contactWithoutSettings = { ...ownContact, brivelSettings: null, notificationSettings: undefined };
-      this.updateContactIsMe(contactWithoutSettings);
-    }
+    this.session.processContactIsMe(contacts);
   }
 
   /** Loads the club's latest record. Returns false if this fails. */
@@ -621,12 +583,6 @@ export class UserAccountService {
     return users ?? [];
   }
 
-  /** Whether the login details of this session are stored on the device. A page in a frame doesn't store them. */
-  private get storesLogin(): boolean {
-    const isInFrame = window.top !== window.self;
-    return this.rememberMe && !isInFrame;
-  }
-
   private memberSignIn(details: LoginDetails): SignInMethod {
     return {
       connect: () => this.socket.initSocketWithCredentials(details),
@@ -668,7 +624,7 @@ export class UserAccountService {
   /** Lets somebody who has just joined a club stay signed in after a reload. */
   storeLoginInTab(): void {
     if (!this.rememberMe) {
-      this.storedLogin.storeInTab(this.loginDetails);
+      this.storedLogin.storeInTab(this.session.loginDetails);
     }
   }
 
@@ -678,58 +634,18 @@ export class UserAccountService {
     const { user, dravoVouchers } = await this.signInMethod.loadUserAndClubs();
     if (sessionNumber !== this.sessionNumber || this.isSwitchingAccount) return;
 
-    this.updateUser(user);
+    this.session.updateUser(user);
     this.ownClubs.updateClubs(dravoVouchers, lastClubCode);
-  }
-
-  /**
-   * Updates the person's record. Fields about them as a member of the current club stay if the server hasn't sent them.
-   */
-  private updateUser(sentUser: SignedIn['user']): void {
-    const currentUser = this.user.value;
-    const newUser = { ...currentUser, ...sentUser };
-    const lacksMembership = !!currentUser.addressBookId && !sentUser.addressBookId;
-    if (lacksMembership) {
-      // The record may have been sent for another club. Then it doesn't say whether the person manages the current one.
-      newUser.voucherAdministrator = currentUser.voucherAdministrator;
-    }
-    this.publishUser(mergeUserRecord(currentUser, newUser));
-    if (sentUser.userHash && sentUser.userHash !== this.loginDetails.userHash) {
-      this.replaceCredential(sentUser.userHash);
-    }
-  }
-
-  /** Uses the new credential with which the server has replaced an older one. */
-  private replaceCredential(userHash: string): void {
-    this.loginDetails = { ...this.loginDetails, userHash };
-    this.socket.setCredential(userHash);
-    const { currentDetails } = this.storedLogin;
-    if (this.storesLogin && currentDetails) {
-      void this.storeLogin({ ...currentDetails, userHash });
-    }
-  }
-
-  private publishUser(person: CurrentUser): void {
-    const user = {
-      ...person,
-      userHash: person.userHash || this.loginDetails.userHash,
-      rememberUser: this.rememberMe,
-      adminQr: this.adminQr,
-    };
-    this.loginDetailsKnown.next(true);
-    this.user.next(user);
-    this.authenticated.next(true);
-    void this.store.updateStore({ collectionName: StoreCollection.USER, row: user });
   }
 
   /** Called when the person is signed in: stores the login details, and opens the next page. */
   private completeSignIn(opensNextPage: boolean): void {
-    const { userAccountId, userHash } = this.user.value;
-    const { noPushTokens } = this.loginDetails;
-    const isAdminTest = this.adminQr;
-    if (this.storesLogin) {
+    const { userAccountId, userHash } = this.session.user.value;
+    const { noPushTokens } = this.session.loginDetails;
+    const isAdminTest = this.session.adminQr;
+    if (this.session.storesLogin) {
       const lastClubCode = this.clubService.getCurrentClub().club;
-      void this.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode });
+      void this.session.storeLogin({ userAccountId, userHash, noPushTokens, isAdminTest, lastClubCode });
     }
     const wantsPushNotifications = this.rememberMe && !isAdminTest && !noPushTokens;
     if (wantsPushNotifications) {
@@ -742,23 +658,16 @@ export class UserAccountService {
     });
   }
 
-  private async storeLogin(details: LoginDetails): Promise<void> {
-    const isStored = await this.storedLogin.storeDetails(details);
-    if (!isStored) {
-      void this.toasts.presentToast('session.notKept');
-    }
-  }
-
   private offerSignInAgain(message: string, isNeeded = false): Promise<void> {
     return this.signInAgain.offerSignInAgain(message, isNeeded, () =>
-      this.signOutAndKeepUnsentData(this.user.value.userAccountId),
+      this.signOutAndKeepUnsentData(this.session.user.value.userAccountId),
     );
   }
 
   /** Signs the person out, but keeps their unsent data on the device until they have signed in again. */
   private async signOutAndKeepUnsentData(userAccountId: number): Promise<void> {
     const unsentData = await this.unsentData.collectUnsentData(userAccountId);
-    const isRemembered = this.storesLogin;
+    const isRemembered = this.session.storesLogin;
     const postDrafts = await this.storedLogin.readPostDrafts(userAccountId);
     const folderToKeep = unsentData.written?.unsent.length ? unsentFilesFolder : undefined;
     await this.signOutAndOpenWelcomePage(folderToKeep);
@@ -780,10 +689,8 @@ export class UserAccountService {
 
   private resetSession(): void {
     this.unsentData.forgetTexts();
-    this.authenticated.next(false);
-    this.loginDetailsKnown.next(!!this.storedLogin.currentDetails);
     this.mayRegisterForPush.next(false);
-    this.user.next(noUser);
+    this.session.end();
     this.clubService.clubLogout();
   }
 }
@@ -799,15 +706,4 @@ function passLoginToWebShop(details: LoginDetails): boolean {
     window.parent.postMessage(JSON.stringify({ webshop: { details } }), webShopOrigin);
   }
   return isInWebShop;
-}
-
-/**
- * Returns the code of the club that is named in the address, or an empty text. The links in a club's emails lead to the
- * welcome page and name the club.
- */
-function clubOfInvitationLink(): string {
-  const { pathname, search } = location;
-  if (!pathname.startsWith('/welcome')) return '';
-
-  return new URLSearchParams(search).get('club') ?? '';
 }
