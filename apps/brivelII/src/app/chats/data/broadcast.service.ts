@@ -1,4 +1,5 @@
 import { inject, Service } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { MembersService } from '@app/contacts/data/members.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
@@ -7,8 +8,9 @@ import { emailPortraitUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { fullName } from '@common/members';
+import { fullName, guardianIdsOf } from '@common/members';
 import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wire/chats';
+import type { Contact } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
 import { ForwardService } from './forward.service';
 import { MessageSendingService } from './message-sending.service';
@@ -34,6 +36,7 @@ export interface BroadcastRecipients {
 /** Sends messages and notifications to many people at once. */
 @Service()
 export class BroadcastService {
+  private readonly addressBook = inject(AddressBookService);
   private readonly sending = inject(MessageSendingService);
   private readonly clubs = inject(ClubService);
   private readonly forwarding = inject(ForwardService);
@@ -83,6 +86,17 @@ export class BroadcastService {
   /** The sender as the only recipient, to test how the message looks. */
   senderAsRecipient(): BroadcastRecipients {
     return individualRecipients([this.senderId]);
+  }
+
+  /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
+  getsOnlyInvitations(userAccountId: number): boolean {
+    const findContact = (id: number) => this.addressBook.getLoadedContact(id);
+    const isOnlyInvited = (contact?: Contact) => !!contact?.address.contactAccount;
+    const member = findContact(userAccountId);
+    if (!member || !isOnlyInvited(member)) return false;
+
+    const guardianIds = guardianIdsOf(member, member.addressBookId);
+    return guardianIds.every((id) => isOnlyInvited(findContact(id)));
   }
 
   /**

@@ -16,7 +16,6 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import type { FolderFile } from '@app/club-folders/data/folder.service';
 import { memberPicker } from '@app/contacts/contacts.screens';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { ChooseTeamService } from '@app/contacts/data/choose-team.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ConnectionBannerService } from '@app/home/data/connection-banner.service';
 import { MassDeleteService } from '@app/member/data/mass-delete.service';
@@ -29,7 +28,6 @@ import { markup } from '@app/platform/data/markup';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
-import { toWebUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -51,10 +49,10 @@ import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
 import { firstDefinedValue } from '@common/loadable';
-import { fullName, guardianIdsOf } from '@common/members';
+import { fullName } from '@common/members';
 import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { IonToggle } from '@ionic/angular/ion-toggle';
@@ -69,10 +67,10 @@ import { AttachmentSheetService } from '../data/attachment-sheet.service';
 import { type BroadcastRecipients, BroadcastService } from '../data/broadcast.service';
 import { ChatService } from '../data/chat.service';
 import { toAttachment } from '../data/club-document';
-import { type LinkTarget, linkTargets, notificationLink } from '../data/link-targets';
 import { escapeTypedText, plainText, replaceItalicsIfNotUrlOrEmail } from '../data/message-text';
 import { isChat, isPerson, personRecipient, type Recipient } from '../data/recipients';
 import { itemAttachments, previewOfItem, type SharingItem, sharingText } from '../data/sharing-item';
+import { MessageLink } from './message-link';
 
 const broadcastTarget = { currentChatId: BROADCAST_CHAT_ID };
 
@@ -88,9 +86,6 @@ const clubMailLink = () => {
     ? markup`<a href="${clubMailPage}" target="_system" rel="noopener noreferrer">Brivelmail</a>`
     : 'Brivelmail';
 };
-
-const findLinkTarget = (linkType: string) =>
-  linkTargets.find(({ value }) => value === linkType) ?? (linkTargets[0] as LinkTarget);
 
 /**
  * Writes to many people at once: a chat message to each of them, or only a notification. Beside a table of members,
@@ -134,7 +129,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     return SponsorsService;
   });
   private readonly stack = inject(IonNav, { optional: true });
-  private readonly teams = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
 
   readonly sendType = input<'broadcast' | 'notification'>('broadcast');
@@ -228,22 +222,15 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly messageText = linkedSignal(() => this.suggestedText());
   /** Markup that is sent with the text, such as the cards of a prepared answer. */
   protected readonly preparedText = signal('');
-  protected readonly items = linkTargets;
-  private readonly defaultLinkType = computed(() => {
-    const isAboutMoney = ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '');
-    return isAboutMoney || this.forFines() ? 'payments' : 'webAddress';
-  });
-  protected readonly selectedLink = linkedSignal<string, LinkTarget>({
-    source: this.defaultLinkType,
-    computation: (defaultLinkType, previous) => previous?.value ?? findLinkTarget(defaultLinkType),
+  private readonly isAboutMoney = computed(
+    () => ['paymentsCenter', 'chasePayments'].includes(this.adminSource() ?? '') || !!this.forFines(),
+  );
+  protected readonly link = new MessageLink({
+    isAboutMoney: this.isAboutMoney,
+    suggestedLink: this.suggestedLink,
   });
   protected readonly canChooseLink = computed(
     () => !this.event() && !this.sharingItem() && !this.forDonations(),
-  );
-  protected readonly webAddress = linkedSignal(() => this.suggestedLink() ?? '');
-  protected readonly teamToJoin = signal<ContactLabel | undefined>(undefined);
-  protected readonly isInvalidWebAddress = computed(
-    () => !!this.webAddress().trim() && !toWebUrl(this.webAddress()),
   );
   protected readonly showNotification = signal(true);
   protected readonly copyViaEmail = signal(false);
@@ -293,16 +280,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
     const event = this.event();
     if (event) return internalLink(`calendar/events/${event.eventFixtureId}`, event.title);
-
-    const { value: linkType, ourUrl } = this.selectedLink();
-    if (linkType === 'webAddress') return toWebUrl(this.webAddress());
-
-    const linkText = (values = {}) => this.language.text(`sendNotifications.linkText.${linkType}`, values);
-    if (linkType !== 'joinTeam') return internalLink(ourUrl, linkText());
-
-    const team = this.teamToJoin();
-    if (!team) return undefined;
-    return internalLink(`join:team:${team.contactLabelId}`, linkText({ name: team.name }));
+    return this.link.markup();
   });
   /** The complete message, as its recipients will see it. */
   private readonly composedMessage = computed(() => {
@@ -329,9 +307,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly isReady = computed(() => {
     const hasContent = !!this.messageText().trim() || !!this.sharingItem();
     const hasRecipients = this.recipients().length > 0 || this.defaultUserAccountIds().length > 0;
-    const isTeamMissing = this.selectedLink().value === 'joinTeam' && !this.teamToJoin();
     const isListNameMissing = this.savesRecipientsAsList() && !this.saveListName().trim();
-    const isComplete = !isTeamMissing && !isListNameMissing && !this.isInvalidWebAddress();
+    const isComplete = !isListNameMissing && this.link.isComplete();
     return hasContent && hasRecipients && isComplete;
   });
 
@@ -339,7 +316,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   private readonly recipientQuery = computed(() => ({
     recipients: this.recipients(),
     defaultUserAccountIds: this.defaultUserAccountIds(),
-    playersOnly: this.selectedLink().value === 'joinTeam',
+    playersOnly: this.link.invitesToTeam(),
   }));
 
   constructor() {
@@ -395,14 +372,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const result = await this.modals.open(memberPicker, inputs);
     if (typeof result === 'object') {
       this.recipients.set(result.contacts.map((contact) => personRecipient(contact)));
-    }
-  }
-
-  protected async selectTeamToJoin(): Promise<void> {
-    const teams = await this.teams.chooseTeam(this.currentUser(), 'push', { allSections: true });
-    const [chosenTeam] = teams ?? [];
-    if (chosenTeam) {
-      this.teamToJoin.set(chosenTeam);
     }
   }
 
@@ -616,10 +585,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   private async sendNotification(userAccountIds: number[], isTest: boolean): Promise<void> {
     const { eventFixtureId } = this.event() ?? {};
-    const selectedLink = notificationLink(this.selectedLink(), this.teamToJoin()?.contactLabelId);
     this.sendingStep.set('sending');
     await this.broadcasts.sendNotification(userAccountIds, this.composeNotificationText(), {
-      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : selectedLink,
+      targetUrl: eventFixtureId ? `calendar/events/${eventFixtureId}` : this.link.notificationTarget(),
       showNotification: this.showNotification(),
       eventFixtureId,
     });
@@ -636,9 +604,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
 
   private composeNotificationText(): string {
     const text = this.messageText().trim();
-    const webAddress = toWebUrl(this.webAddress());
-    const hasWebAddress = this.selectedLink().value === 'webAddress' && !!webAddress;
-    return hasWebAddress ? `${text}\n${webAddress}` : text;
+    const webUrl = this.link.webUrl();
+    return webUrl ? `${text}\n${webUrl}` : text;
   }
 
   private confirmSending({ userAccountIds, chats }: BroadcastRecipients): Promise<boolean> {
@@ -647,7 +614,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     const recipientCount = userAccountIds.length + chats.length;
     const question = [text(chats.length ? 'peopleAndChats' : 'people', recipientCount)];
     const isAlsoMailed = this.isBroadcast() && this.copyViaEmail();
-    const idsWithoutEmail = isAlsoMailed ? userAccountIds.filter((id) => this.getsOnlyInvitations(id)) : [];
+    const idsWithoutEmail = isAlsoMailed
+      ? userAccountIds.filter((id) => this.broadcasts.getsOnlyInvitations(id))
+      : [];
     if (idsWithoutEmail.length) {
       question.push(text('notMailed', idsWithoutEmail.length));
     }
@@ -656,17 +625,6 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
       question.join(' '),
       'sendNotifications.sendNow.yes',
     );
-  }
-
-  /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */
-  private getsOnlyInvitations(userAccountId: number): boolean {
-    const findContact = (id: number) => this.addressBook.getLoadedContact(id);
-    const isOnlyInvited = (contact?: Contact) => !!contact?.address.contactAccount;
-    const member = findContact(userAccountId);
-    if (!member || !isOnlyInvited(member)) return false;
-
-    const guardianIds = guardianIdsOf(member, member.addressBookId);
-    return guardianIds.every((id) => isOnlyInvited(findContact(id)));
   }
 
   /** If there are no recipients, for example because a team has no members yet, offers to send a test. */
@@ -745,9 +703,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     this.attachments.set([]);
     this.picker.removeFilesFor(broadcastTarget);
     this.copyViaEmail.set(false);
-    this.selectedLink.set(findLinkTarget(this.defaultLinkType()));
-    this.webAddress.set('');
-    this.teamToJoin.set(undefined);
+    this.link.reset();
     if (!clearsRecipients) return;
 
     // Switches off saving. Otherwise the recipients of the next message would replace those of the list that was just
