@@ -296,7 +296,7 @@ export function sendLetterToAddress<Values extends object>(
   language: Language,
   letter: LetterTemplate<Values>,
   values: Values,
-  isKnownAddress = false,
+  { isKnownAddress } = { isKnownAddress: false },
 ): boolean {
   const { world, club } = sender;
   if (!address) return false;

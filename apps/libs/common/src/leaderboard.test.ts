@@ -65,7 +65,7 @@ it('credits each team with what its members raise', () => {
   );
   expect(found).toMatchObject({ totalPayment: 14, totalProgress: 28, lastSixWeeksPayment: 6 });
   expect(found.recentWeeklyPayments.at(-1)?.total).toBe(6);
-  const rows = sortByContribution(found.paymentsByTeam, true).map((team) => [
+  const rows = sortByContribution(found.paymentsByTeam, { isSixWeeks: true }).map((team) => [
     team.teamName,
     team.contribution,
     team.contributionLastSixWeeks,

@@ -91,7 +91,6 @@ export function leaderboard(
 
   const teams = labels.filter((label) => label.displayTeam && isLive(label) && isInCurrentSeason(label));
   const paymentsByTeam = teams.map((team) => teamContribution(team, members, payments, recentPayments));
-  const onlySixWeeks = false;
 
   const totalPayment = sumOfPounds(payments);
   const progress = Math.round((totalPayment / (target || DEFAULT_TARGET)) * 100);
@@ -99,7 +98,7 @@ export function leaderboard(
     totalPayment,
     totalProgress: Math.min(100, progress),
     lastSixWeeksPayment: sumOfPounds(recentPayments),
-    paymentsByTeam: sortByContribution(paymentsByTeam, onlySixWeeks),
+    paymentsByTeam: sortByContribution(paymentsByTeam, { isSixWeeks: false }),
     recentWeeklyPayments: fillBuckets(weeks, payments),
     allMonthlyPayments: fillBuckets(months, payments),
   };
@@ -149,7 +148,7 @@ function payerIds(payments: readonly RewardConversion[]): number[] {
 /** Puts the teams with the highest contributions first. */
 export function sortByContribution(
   teams: readonly TeamContribution[],
-  isSixWeeks: boolean,
+  { isSixWeeks }: { isSixWeeks: boolean },
 ): TeamContribution[] {
   return [...teams].sort((a, b) => contributionOf(b, isSixWeeks) - contributionOf(a, isSixWeeks));
 }

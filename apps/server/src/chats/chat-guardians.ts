@@ -13,8 +13,8 @@ export class ChatGuardians {
    * Adds the guardians of children to a list of people, because a child is never alone in a conversation. `isByChoice`
    * is true if somebody has chosen these people one by one. It is false in the chat of a team or match.
    */
-  withGuardians(club: string, userIds: number[], isByChoice = false): number[] {
-    const guardianIds = userIds.flatMap((id) => this.guardianIdsReadingAlong(club, id, isByChoice));
+  withGuardians(club: string, userIds: number[], { isByChoice } = { isByChoice: false }): number[] {
+    const guardianIds = userIds.flatMap((id) => this.guardianIdsReadingAlong(club, id, { isByChoice }));
     return [...new Set([...userIds, ...guardianIds])];
   }
 
@@ -25,8 +25,7 @@ export class ChatGuardians {
     const knownAges = records.map((record) => ageOf(record?.dob)).filter((age) => age !== 'Unknown');
     if (knownAges.length) return knownAges.some((age) => !isAdult(age));
 
-    const isByChoice = true;
-    return this.guardianIdsReadingAlong(club, userAccountId, isByChoice).length > 0;
+    return this.guardianIdsReadingAlong(club, userAccountId, { isByChoice: true }).length > 0;
   }
 
   /** Whether somebody is in a conversation because they are the guardian of a child in it. */
@@ -35,7 +34,7 @@ export class ChatGuardians {
     return chat.members.some(
       (member) =>
         isInConversation(member) &&
-        this.guardianIdsReadingAlong(chat.club, member.userAccountId, isByChoice).includes(userAccountId),
+        this.guardianIdsReadingAlong(chat.club, member.userAccountId, { isByChoice }).includes(userAccountId),
     );
   }
 
@@ -43,7 +42,11 @@ export class ChatGuardians {
    * The guardians who read along with a child. Normally, the club has named them. But anybody can create a club and add
    * somebody else’s child, so the child’s parents may read along in that club, too.
    */
-  guardianIdsReadingAlong(club: string, userAccountId: number, isByChoice: boolean): readonly number[] {
+  guardianIdsReadingAlong(
+    club: string,
+    userAccountId: number,
+    { isByChoice }: { isByChoice: boolean },
+  ): readonly number[] {
     const { world } = this;
     const account = world.accounts.get(userAccountId);
     if (club === support.club || !account || !mayNeedGuardian(account)) return [];

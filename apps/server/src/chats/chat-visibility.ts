@@ -57,7 +57,7 @@ export class ChatVisibility {
     const isByChoice = hasChosenMembers(chat);
     return {
       userIds: members.map(({ userAccountId }) => userAccountId),
-      guardianIdsOf: (userId) => this.guardians.guardianIdsReadingAlong(chat.club, userId, isByChoice),
+      guardianIdsOf: (userId) => this.guardians.guardianIdsReadingAlong(chat.club, userId, { isByChoice }),
     };
   }
 

@@ -79,7 +79,9 @@ export class Chats {
       lastReadAt: new Map(),
       stateWhenLeft: new Map(),
     };
-    for (const userId of this.guardians.withGuardians(club, userIds, hasChosenMembers(chat))) {
+    for (const userId of this.guardians.withGuardians(club, userIds, {
+      isByChoice: hasChosenMembers(chat),
+    })) {
       this.addOrBringBack(chat, userId, startedAt);
     }
     this.all.set(conversationId, chat);
@@ -93,7 +95,9 @@ export class Chats {
 
   /** Adds somebody to a conversation, or brings them back. The guardians of a child are added, too. */
   addMember(chat: Chat, userAccountId: number, addedAt = Date.now()): ChatMember {
-    const familyIds = this.guardians.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat));
+    const familyIds = this.guardians.withGuardians(chat.club, [userAccountId], {
+      isByChoice: hasChosenMembers(chat),
+    });
     const isAnybodyNew = familyIds.some((id) => !isUserInChat(chat, id));
     const [addedMember] = familyIds.map((id) => this.addOrBringBack(chat, id, addedAt));
     if (isAnybodyNew) {
@@ -232,7 +236,9 @@ export class Chats {
    * returns true for people who still belong in the chat, such as managers of the match.
    */
   leaveMatchChat(chat: Chat, userAccountId: number, staysInChat: (userId: number) => boolean): void {
-    for (const id of this.guardians.withGuardians(chat.club, [userAccountId], hasChosenMembers(chat))) {
+    for (const id of this.guardians.withGuardians(chat.club, [userAccountId], {
+      isByChoice: hasChosenMembers(chat),
+    })) {
       const member = findMember(chat, id);
       const isLeaving = !!member && isInConversation(member) && !staysInChat(id);
       if (isLeaving && !this.guardians.isNeededGuardian(chat, id)) {
@@ -427,7 +433,9 @@ export class Chats {
   private updateGuardians(chat: Chat, time: number): void {
     this.removeGuardiansOfAdults([chat]);
     const memberIds = chat.members.filter(isInConversation).map(({ userAccountId }) => userAccountId);
-    const neededIds = this.guardians.withGuardians(chat.club, memberIds, hasChosenMembers(chat));
+    const neededIds = this.guardians.withGuardians(chat.club, memberIds, {
+      isByChoice: hasChosenMembers(chat),
+    });
     for (const id of neededIds.filter((neededId) => !memberIds.includes(neededId))) {
       this.addOrBringBack(chat, id, time);
     }

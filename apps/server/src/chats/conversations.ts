@@ -99,8 +99,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseUnless(memberCount < MAX_MEMBERS, 'Chats are limited to 256 users');
 
     chats.addMember(chat, userAccountId);
-    const isByChoice = true;
-    const familyIds = chats.guardians.withGuardians(club, [userAccountId], isByChoice);
+    const familyIds = chats.guardians.withGuardians(club, [userAccountId], { isByChoice: true });
     const [conversationUser, ...guardianConversationUsers] = familyIds
       .flatMap((id) => findMember(chat, id) ?? [])
       .map(withoutPrivateMarks) as [ConversationUser];
@@ -203,9 +202,8 @@ function sendReport(session: Session, chat: Chat, description: string): void {
   });
   if (!isReceived) {
     const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
-    const isKnownAddress = true;
     const language = websiteLanguage(clubRecord);
-    sendLetterToAddress(sender, email, language, reportLetter, report, isKnownAddress);
+    sendLetterToAddress(sender, email, language, reportLetter, report, { isKnownAddress: true });
   }
 }
 
@@ -317,7 +315,7 @@ function startGroup(
   const { teamIds, match } = groupMembers;
   const memberIds = findGroupMemberIds(session, groupMembers);
   const isByChoice = !teamIds.length && !match;
-  const readerIds = chats.guardians.withGuardians(club, memberIds, isByChoice);
+  const readerIds = chats.guardians.withGuardians(club, memberIds, { isByChoice });
   if (readerIds.length > MAX_MEMBERS) {
     throw new Refusal('Too many people in the chat', { message: '256 users' });
   }
@@ -360,8 +358,7 @@ function findGroupMemberIds(session: Session, { otherIds, teamIds, match }: Grou
     willingMembers.length || !firstMember,
     cannotAddMessage(world.personIn(club, firstMember?.userAccountId ?? 0)?.firstName ?? ''),
   );
-  const includeTeamsBelow = true;
-  const teamMembers = membersOfTeams(session, teamIds, includeTeamsBelow);
+  const teamMembers = membersOfTeams(session, teamIds, { includeTeamsBelow: true });
   const chosenIds = [...willingMembers, ...teamMembers].map(({ userAccountId }) => userAccountId);
   return [userId, ...chosenIds, ...playerIds];
 }

@@ -282,7 +282,7 @@ export function refuseToWriteToChildAlone(
   refuseToBeAloneWithChild(session, {
     club: chat.club,
     // Guardians whom the club has just named are added together with the message.
-    readerIds: chats.guardians.withGuardians(chat.club, memberIds, hasChosenMembers(chat)),
+    readerIds: chats.guardians.withGuardians(chat.club, memberIds, { isByChoice: hasChosenMembers(chat) }),
     isForTeam: !hasChosenMembers(chat),
     isBegunByChild: () => chats.isBegunByChild(chat, session.userId),
   });
@@ -568,8 +568,7 @@ function isReachedByGuardians(
 }
 
 function guardiansReadingAlong(chats: Chats, { club }: Session, userId: number): number[] {
-  const isByChoice = true;
-  return chats.guardians.withGuardians(club, [userId], isByChoice).filter((id) => id !== userId);
+  return chats.guardians.withGuardians(club, [userId], { isByChoice: true }).filter((id) => id !== userId);
 }
 
 /** Sends a chat message to some of its readers by email, too. */
@@ -633,12 +632,11 @@ export function openOneToOneChat(chats: Chats, session: Session, otherId: number
 }
 
 function refuseToStartAloneWithChild(chats: Chats, { world, club, userId }: Session, otherId: number): void {
-  const isByChoice = true;
   refuseToBeAloneWithChild(
     { world, userId },
     {
       club,
-      readerIds: chats.guardians.withGuardians(club, [userId, otherId], isByChoice),
+      readerIds: chats.guardians.withGuardians(club, [userId, otherId], { isByChoice: true }),
       isBegunByChild: () => false,
     },
   );
@@ -654,8 +652,7 @@ function findOneToOneChat(
   { club, userId }: Pick<Session, 'club' | 'userId'>,
   otherId: number,
 ): Chat | undefined {
-  const isByChoice = true;
-  const familyIds = chats.guardians.withGuardians(club, [userId, otherId], isByChoice);
+  const familyIds = chats.guardians.withGuardians(club, [userId, otherId], { isByChoice: true });
   const sharedChats = [...chats.all.values()].filter((chat) => {
     const isOneToOne = chat.club === club && chat.record.conversationType === 'Standard';
     return isOneToOne && !!findMember(chat, userId) && !!findMember(chat, otherId);
@@ -675,13 +672,16 @@ function findOneToOneChat(
 
 /** Starts the one-to-one chat with somebody. The guardians of a child are added. */
 function startOneToOneChat(chats: Chats, { world, club, userId }: Session, otherId: number): Chat {
-  const isByChoice = true;
-  const chat = chats.startChat(club, chats.guardians.withGuardians(club, [userId, otherId], isByChoice), {
-    conversationType: 'Standard',
-    creatorId: userId,
-    description: 'individual chat',
-    image: world.personIn(club, otherId)?.portraitSource ?? '',
-  });
+  const chat = chats.startChat(
+    club,
+    chats.guardians.withGuardians(club, [userId, otherId], { isByChoice: true }),
+    {
+      conversationType: 'Standard',
+      creatorId: userId,
+      description: 'individual chat',
+      image: world.personIn(club, otherId)?.portraitSource ?? '',
+    },
+  );
   for (const member of chat.members) {
     if (chats.guardians.isChild(club, member.userAccountId)) {
       member.primaryUser = true;

@@ -33,8 +33,7 @@ export function putOnTeam(
   if (previousRole) {
     updateRoleInFutureEvents(world, member, teamId);
   } else {
-    const hasJoined = true;
-    recordTeamChange(world, member, role, hasJoined);
+    recordTeamChange(world, member, role, { added: true });
     inviteToFutureEvents(world, member, [teamId]);
     chatsOf(world).updateTeamChats(member, [teamId]);
   }
@@ -79,7 +78,7 @@ export function recordTeamChange(
   world: World,
   { addressId }: Member,
   { teamId, name: role }: TeamRole,
-  added: boolean,
+  { added }: { added: boolean },
 ): void {
   const { teamHistory } = directoryOf(world);
   const earlierChanges = teamHistory.get(addressId) ?? [];

@@ -68,7 +68,7 @@ export function withTeamsBelow({ world, club }: ClubContext, teamIds: readonly n
 export function membersOfTeams(
   { world, club }: ClubContext,
   teamIds: readonly number[],
-  includeTeamsBelow = false,
+  { includeTeamsBelow }: { includeTeamsBelow: boolean },
 ): Member[] {
   const includedTeamIds = new Set(includeTeamsBelow ? withTeamsBelow({ world, club }, teamIds) : teamIds);
   return world

@@ -334,8 +334,7 @@ function isInFamily(session: Session, { userAccountId }: Member): boolean {
 }
 
 function recordTeamLeft(world: World, member: Member, role: TeamRole): void {
-  const hasJoined = false;
-  recordTeamChange(world, member, role, hasJoined);
+  recordTeamChange(world, member, role, { added: false });
   for (const onTeamLeft of world.teamLeftListeners) {
     onTeamLeft(member.club, member.userAccountId, role.teamId);
   }

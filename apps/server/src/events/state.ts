@@ -518,4 +518,4 @@ export type ClubContext = Pick<Calendar, 'world' | 'club'>;
 
 /** The members whom an event invites because of their team. Guests aren’t included. */
 export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
-  membersOfTeams(clubContext, event.contactLabelIds, invitesTeamsBelow(event));
+  membersOfTeams(clubContext, event.contactLabelIds, { includeTeamsBelow: invitesTeamsBelow(event) });

@@ -78,7 +78,7 @@ describe('a guardian named only by an administrator', () => {
       world.joinClub('hollowood', child);
     };
     const inChats = (child: number, areTwo = false) =>
-      chatsOf(world).guardians.withGuardians('hollowood', [child], areTwo);
+      chatsOf(world).guardians.withGuardians('hollowood', [child], { isByChoice: areTwo });
     const child = (parentIds?: number[]) =>
       world.addAccount({ firstName: 'Kofi', lastName: 'Haddad', email: '', dob: '01/02/2015', parentIds });
     return { world, ask, id, claim, inChats, child };

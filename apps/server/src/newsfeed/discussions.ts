@@ -39,10 +39,9 @@ export function findOrStartDiscussion(
   // If everybody has blocked the author, the author alone sees the discussion, as in a chat with somebody who has
   // blocked them.
   const memberIds = [userId, ...(willingIds.length ? willingIds : taggedIds)];
-  const isByChoice = true;
   const newDiscussion: StoredDiscussion = {
     discussionId: world.nextId('discussion'),
-    userAccountIds: chatsOf(world).guardians.withGuardians(club, memberIds, isByChoice),
+    userAccountIds: chatsOf(world).guardians.withGuardians(club, memberIds, { isByChoice: true }),
     postItemId,
     comments: [],
   };

@@ -146,10 +146,9 @@ export function participantsOf(
   club: string,
   { userAccountIds }: Pick<Discussion, 'userAccountIds'>,
 ): Participants {
-  const isByChoice = true;
   return {
     userIds: userAccountIds,
-    guardianIdsOf: (id) => chatsOf(world).guardians.guardianIdsReadingAlong(club, id, isByChoice),
+    guardianIdsOf: (id) => chatsOf(world).guardians.guardianIdsReadingAlong(club, id, { isByChoice: true }),
   };
 }
 

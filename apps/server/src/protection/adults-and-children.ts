@@ -30,12 +30,15 @@ export function refuseToBeAloneWithChild(
   if (club === support.club || isChild(userId)) return;
 
   const otherIds = readerIds.filter((id) => id !== userId);
-  const isOwnChild = (id: number) => chats.guardians.guardianIdsReadingAlong(club, id, true).includes(userId);
+  const isOwnChild = (id: number) =>
+    chats.guardians.guardianIdsReadingAlong(club, id, { isByChoice: true }).includes(userId);
   const childId = otherIds.find((id) => isChild(id) && !isOwnChild(id));
   if (!childId) return;
 
   const isGuardian = (id: number) =>
-    otherIds.some((otherId) => chats.guardians.guardianIdsReadingAlong(club, otherId, true).includes(id));
+    otherIds.some((otherId) =>
+      chats.guardians.guardianIdsReadingAlong(club, otherId, { isByChoice: true }).includes(id),
+    );
   const canSignIn = (id: number) => addressesAndNumbersOf(world.accounts.get(id)!).length > 0;
   const canOtherAdultRead = otherIds
     .filter((id) => !isChild(id))

@@ -68,7 +68,9 @@ async function findAccess(world: ServerWorld, { userAccountId: guardianId }: Acc
         registrationOption: { ...question, value },
       } as never);
     }),
-    readAlong: chatsOf(world).guardians.withGuardians(club, [childId], true).includes(guardianId),
+    readAlong: chatsOf(world)
+      .guardians.withGuardians(club, [childId], { isByChoice: true })
+      .includes(guardianId),
     hearOf: recipientsOf({ world, club, userId: 0 }, [childId]).some(({ id }) => id === guardianId),
     pay: new Session(world, guardianId, club).canActFor(childId),
   };

@@ -69,9 +69,8 @@ export function sendMessageToClub(visitor: VisitorContext, listName: string, mes
     return sendLetter(sender, administratorIdsOf(world, club), freeTextLetter, message).length > 0;
   }
 
-  const isKnownAddress = true;
   const reachedAddresses = addresses.filter((address) =>
-    sendLetterToAddress(sender, address, 'en', freeTextLetter, message, isKnownAddress),
+    sendLetterToAddress(sender, address, 'en', freeTextLetter, message, { isKnownAddress: true }),
   );
   return reachedAddresses.length > 0;
 }

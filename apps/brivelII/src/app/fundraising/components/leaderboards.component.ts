@@ -85,7 +85,7 @@ export class LeaderboardsComponent {
   /** The best three teams, without those that have raised nothing in this period. */
   protected readonly top3Teams = computed(() => {
     const isSixWeeks = this.slideTwoSixWeeks();
-    return sortByContribution(this.paymentData().paymentsByTeam ?? [], isSixWeeks)
+    return sortByContribution(this.paymentData().paymentsByTeam ?? [], { isSixWeeks })
       .filter((team) => contributionOf(team, isSixWeeks) > 0)
       .slice(0, 3);
   });

@@ -92,7 +92,9 @@ export class TeamRanksComponent {
   readonly teams = input.required<TeamContribution[]>();
   readonly showSixWeeks = input(false);
 
-  protected readonly sortedTeams = computed(() => sortByContribution(this.teams(), this.showSixWeeks()));
+  protected readonly sortedTeams = computed(() =>
+    sortByContribution(this.teams(), { isSixWeeks: this.showSixWeeks() }),
+  );
   protected readonly formatPounds = formatPounds;
   protected readonly contributionOf = contributionOf;
   protected readonly payerCount = payerCount;
