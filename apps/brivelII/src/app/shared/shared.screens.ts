@@ -63,7 +63,7 @@ export const freeFolder: ModalLoader<{ freeFolderCode: string; currentClub: Club
 export const chooseCountry: ModalLoader<{ topCountryIds: number[] }, Country> = () =>
   import('./pages/choose-country.page').then((m) => m.ChooseCountryPage);
 
-/** Lets people crop a picture. Open it with `CropperService.getImage`, which also lets them choose the picture. */
+/** Lets people crop a picture. Open it with `CropperService.chooseAndCropPicture`, which also lets them choose the picture. */
 export const imageCrop: ModalLoader<
   {
     whose: ImagePurpose;

@@ -27,7 +27,7 @@ import { StoredLabelsService } from '@app/session/data/stored-labels.service';
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { CropperService } from '@app/shared/data/images/cropper.service';
+import { CropperService, ROUND_PICTURE } from '@app/shared/data/images/cropper.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
@@ -61,7 +61,6 @@ const MIN_SWIPE_PX = 100;
 
 const TITLE_FOCUS_DELAY_MS = 500;
 const SAVING_TIMEOUT_MS = 20_000;
-const GROUP_PICTURE_SIZE_PX = 300;
 
 const HOURS_PER_WEEK = 168;
 /** In place of a number of hours, these values end a mute, or mute a chat without an end. */
@@ -331,16 +330,12 @@ export class ConversationDetailsComponent extends ModalScreen<'blocked'> {
     const chat = this.conversation();
     if (!chat) return;
 
-    const isRound = true;
-    const croppedImage = await this.cropper.getImage(
-      fileInput,
-      chat.conversationId,
-      'chatInfo.newImage',
-      GROUP_PICTURE_SIZE_PX,
-      GROUP_PICTURE_SIZE_PX,
-      'newGroupImage',
-      isRound,
-    );
+    const croppedImage = await this.cropper.chooseAndCropPicture(fileInput, {
+      id: chat.conversationId,
+      title: 'chatInfo.newImage',
+      whose: 'newGroupImage',
+      ...ROUND_PICTURE,
+    });
     if (croppedImage && croppedImage !== 'removeImage' && croppedImage.imageData) {
       await this.settings.uploadGroupImage(chat, croppedImage.imageData);
     }

@@ -3,7 +3,7 @@ import type { PickerReturn } from '@app/contacts/contacts.screens';
 import { ContactLabelIconComponent } from '@app/shared/components/contact-label-icon.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { CropperService } from '@app/shared/data/images/cropper.service';
+import { CropperService, ROUND_PICTURE } from '@app/shared/data/images/cropper.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -55,18 +55,12 @@ export class NewGroupChatPage extends ModalScreen<ConversationInput> {
   private readonly titleInput = viewChild.required<IonInput>('titleInput');
 
   protected async updateGroupImage(fileInput: HTMLInputElement): Promise<void> {
-    const sizePx = 300;
-    const heading = 'selectFromAddressBook.picture';
-    const isRound = true;
-    const croppedImage = await this.cropper.getImage(
-      fileInput,
-      0,
-      heading,
-      sizePx,
-      sizePx,
-      'newGroupImage',
-      isRound,
-    );
+    const croppedImage = await this.cropper.chooseAndCropPicture(fileInput, {
+      id: 0,
+      title: 'selectFromAddressBook.picture',
+      whose: 'newGroupImage',
+      ...ROUND_PICTURE,
+    });
     if (typeof croppedImage !== 'object' || !croppedImage.imageData) return;
 
     const isDataUrl = croppedImage.imageData.startsWith('data:');

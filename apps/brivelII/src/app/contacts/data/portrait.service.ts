@@ -1,12 +1,10 @@
 import { inject, Service } from '@angular/core';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
-import { CropperService } from '@app/shared/data/images/cropper.service';
+import { CropperService, ROUND_PICTURE } from '@app/shared/data/images/cropper.service';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
-
-const PORTRAIT_SIZE = 300;
 
 /** Changes the portrait of the signed-in person, or of somebody whom they look after. */
 @Service()
@@ -21,21 +19,13 @@ export class PortraitService {
     fileSelect: HTMLInputElement,
     member: Contact | CurrentUser = this.account.getCurrentUser(),
   ): Promise<boolean> {
-    const canRemove = !!member.portraitSource && member.hasProfileImage;
-    const result = await this.cropper.getImage(
-      fileSelect,
-      member.userAccountId,
-      'New Profile image',
-      PORTRAIT_SIZE,
-      PORTRAIT_SIZE,
-      'profile',
-      true,
-      false,
-      undefined,
-      undefined,
-      'brivel',
-      canRemove,
-    );
+    const result = await this.cropper.chooseAndCropPicture(fileSelect, {
+      id: member.userAccountId,
+      title: 'New Profile image',
+      whose: 'profile',
+      ...ROUND_PICTURE,
+      canRemove: !!member.portraitSource && member.hasProfileImage,
+    });
     if (result === 'removeImage') {
       await this.removePortrait(member);
       return false;

@@ -430,18 +430,15 @@ export class EditEventComponent extends FormScreen<void> {
   protected async getImage(): Promise<void> {
     const hasImage = !!this.image();
     const title = this.language.text('events.editEvent.' + (hasImage ? 'editImage' : 'addPhoto'));
-    const defaultOptions = [false, false, undefined, undefined, undefined] as const;
     // Upload the image only when the event is saved, because everybody would see it at once.
-    const result = await this.cropper.getImage(
-      undefined,
-      0,
+    const result = await this.cropper.chooseAndCropPicture(undefined, {
+      id: 0,
       title,
-      IMAGE_WIDTH,
-      IMAGE_HEIGHT,
-      'editNewEvent',
-      ...defaultOptions,
-      hasImage,
-    );
+      width: IMAGE_WIDTH,
+      height: IMAGE_HEIGHT,
+      whose: 'editNewEvent',
+      canRemove: hasImage,
+    });
     if (result === 'removeImage') {
       this.form.changeEvent({ imageUrl: '', imageData: undefined });
     } else if (result?.imageData) {

@@ -14,7 +14,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { CropperService } from '@app/shared/data/images/cropper.service';
+import { CropperService, ROUND_PICTURE } from '@app/shared/data/images/cropper.service';
 import type { Person } from '@app/shared/data/person';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -86,7 +86,12 @@ export class ProfileImageSlidesComponent extends ModalScreen<Person[]> {
   protected async getImage(fileInput: HTMLInputElement, person: Person): Promise<void> {
     const { userAccountId } = person;
     const title = this.language.text('completeProfile.newPhoto');
-    const image = await this.cropper.getImage(fileInput, userAccountId, title, 300, 300, 'profile', true);
+    const image = await this.cropper.chooseAndCropPicture(fileInput, {
+      id: userAccountId,
+      title,
+      whose: 'profile',
+      ...ROUND_PICTURE,
+    });
     if (!image || image === 'removeImage' || !image.data) return;
 
     const portrait = { portraitSource: image.data, hasProfileImage: true, localPortraitSource: undefined };

@@ -131,14 +131,13 @@ export class LogoOptionsComponent {
     const type = this.type();
     const { width, height } = IMAGE_SIZES[type];
     const newImageId = -1;
-    const croppedImage = await this.cropper.getImage(
-      undefined,
-      newImageId,
-      `branding.${type}`,
+    const croppedImage = await this.cropper.chooseAndCropPicture(undefined, {
+      id: newImageId,
+      title: `branding.${type}`,
       width,
       height,
-      type,
-    );
+      whose: type,
+    });
     if (croppedImage && croppedImage !== 'removeImage') {
       this.useImage(croppedImage);
     }

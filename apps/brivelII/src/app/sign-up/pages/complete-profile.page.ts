@@ -11,7 +11,7 @@ import { CountryInputComponent } from '@app/shared/components/country-input.comp
 import { DateInputComponent } from '@app/shared/components/date-input.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
-import { CropperService } from '@app/shared/data/images/cropper.service';
+import { CropperService, ROUND_PICTURE } from '@app/shared/data/images/cropper.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import { dateOfBirthValidator, emailValidator } from '@app/shared/data/validators';
 import '@app/shared/icons';
@@ -36,7 +36,6 @@ import { ExplainWhyService } from '../data/explain-why.service';
 import { emailPassword, noBackdropDismiss, type PasswordProof, toProofFields } from '../sign-up.screens';
 
 const ENGLAND_ID = 1000;
-const PHOTO_SIZE = 300;
 /** On screens narrower than this, lists don't open by themselves, because they would be in the way on a phone. */
 const MIN_WIDTH_FOR_OPEN_LIST = 568;
 
@@ -148,16 +147,12 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   protected async getImage(fileInput: HTMLInputElement): Promise<void> {
     const { userAccountId } = this.account.getCurrentUser();
     const title = this.language.text('completeProfile.newPhoto');
-    const isRound = true;
-    const photo = await this.cropper.getImage(
-      fileInput,
-      userAccountId,
+    const photo = await this.cropper.chooseAndCropPicture(fileInput, {
+      id: userAccountId,
       title,
-      PHOTO_SIZE,
-      PHOTO_SIZE,
-      'profile',
-      isRound,
-    );
+      whose: 'profile',
+      ...ROUND_PICTURE,
+    });
     if (photo && photo !== 'removeImage' && photo.data) {
       await this.savePhoto(userAccountId, photo.data);
     }

@@ -52,14 +52,13 @@ export class TeamPhotoService {
     );
     if (!canPublish) return undefined;
 
-    const crop = await this.cropper.getImage(
-      fileInput,
-      NO_ID,
-      'teamPage.newPhoto',
-      PHOTO_WIDTH,
-      PHOTO_HEIGHT,
-      'teamPic',
-    );
+    const crop = await this.cropper.chooseAndCropPicture(fileInput, {
+      id: NO_ID,
+      title: 'teamPage.newPhoto',
+      width: PHOTO_WIDTH,
+      height: PHOTO_HEIGHT,
+      whose: 'teamPic',
+    });
     if (typeof crop !== 'object' || !crop.imageData) return undefined;
 
     const imageUrl = await this.delivery.uploadTeamImage(label.contactLabelId, crop.imageData);

@@ -17,7 +17,7 @@ it('keeps what a colleague changes in a team while somebody chooses its photo', 
   const team = (await firstDefinedValue(labels.allContactLabels)).find(
     ({ name }) => name === 'Women’s 2nds',
   )!;
-  vi.spyOn(TestBed.inject(CropperService), 'getImage').mockImplementation(async () => {
+  vi.spyOn(TestBed.inject(CropperService), 'chooseAndCropPicture').mockImplementation(async () => {
     await labels.mergeContactLabels([{ ...team, name: 'Second team' }]);
     return { imageData: 'picture' };
   });

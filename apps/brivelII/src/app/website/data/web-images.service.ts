@@ -145,18 +145,15 @@ export class WebImagesService extends SiteData<SiteImage[]> {
       await loading;
     }
     const format = imageFormatFor(purpose);
-    const result = await this.cropper.getImage(
-      files,
-      this.clubs.getCurrentClub().dravoVoucherId,
-      format.heading,
-      format.width,
-      format.height,
-      'qsiteCoverImage',
-      false,
-      !!fileName,
-      fileName && this.findUnusedName(fileName),
-      format.orientation,
-    );
+    const result = await this.cropper.chooseAndCropPicture(files, {
+      id: this.clubs.getCurrentClub().dravoVoucherId,
+      title: format.heading,
+      width: format.width,
+      height: format.height,
+      whose: 'qsiteCoverImage',
+      fileName: fileName && this.findUnusedName(fileName),
+      orientation: format.orientation,
+    });
     if (!result || result === 'removeImage') return undefined;
     const [imagePath, thumbnailPath] = uploadedImagePaths(result.data);
     if (!imagePath) return undefined;

@@ -83,14 +83,14 @@ export class AddSponsorComponent extends FormScreen<Sponsor> {
 
   protected async chooseLogo(droppedFiles?: FileList): Promise<void> {
     const { dravoVoucherId } = this.clubs.getCurrentClub();
-    const croppedImage = await this.cropper.getImage(
-      droppedFiles ? { files: droppedFiles } : this.fileField(),
-      dravoVoucherId,
-      'website.sponsorPage.logo',
-      LOGO_WIDTH,
-      LOGO_HEIGHT,
-      'qsiteSponsorLogo',
-    );
+    const files = droppedFiles ? { files: droppedFiles } : this.fileField();
+    const croppedImage = await this.cropper.chooseAndCropPicture(files, {
+      id: dravoVoucherId,
+      title: 'website.sponsorPage.logo',
+      width: LOGO_WIDTH,
+      height: LOGO_HEIGHT,
+      whose: 'qsiteSponsorLogo',
+    });
     if (!croppedImage || croppedImage === 'removeImage') return;
 
     const sponsorImage = uploadedImageUrl(croppedImage.data);

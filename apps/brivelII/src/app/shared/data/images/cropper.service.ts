@@ -11,6 +11,25 @@ import type { CropResult, ImagePurpose, Orientation } from './crop-delivery.serv
 /** A file input of the page, or files that were dropped on it. */
 export type ChosenFiles = HTMLInputElement | ElementRef<HTMLInputElement> | { files: ArrayLike<File> };
 
+export interface CropOptions {
+  /** The id of the member, chat, event or club that gets the picture. */
+  id: number;
+  /** The heading of the page on which the person crops the picture. */
+  title: string;
+  width: number;
+  height: number;
+  whose: ImagePurpose;
+  roundCrop?: boolean;
+  /** The name under which the picture is stored. Without it, the picture keeps the name of its file. */
+  fileName?: string;
+  orientation?: Orientation;
+  /** True if there is already a picture, which the person can remove instead. */
+  canRemove?: boolean;
+}
+
+/** The size and shape of the pictures of members and group chats. */
+export const ROUND_PICTURE = { width: 300, height: 300, roundCrop: true };
+
 /** Lets people choose, crop and upload a picture. */
 @Service()
 export class CropperService {
@@ -20,11 +39,8 @@ export class CropperService {
   private readonly sheets = inject(SheetsService);
   private readonly toast = inject(ToastService);
 
-  /**
-   * Returns the result, "removeImage" if the person wants to remove the current picture, or undefined if they cancel.
-   * `fileSelect` is a file input of the page. Without it, the device's own picker opens.
-   */
-  async getImage(
+  /** Does the same as `chooseAndCropPicture()`, but takes each option as an argument. */
+  getImage(
     fileSelect: ChosenFiles | undefined,
     id: number,
     title: string,
@@ -37,6 +53,39 @@ export class CropperService {
     orientation?: Orientation,
     _appName?: string,
     canRemove = false,
+  ): Promise<CropResult | 'removeImage' | undefined> {
+    const usedFileName = hasFileName ? fileName : undefined;
+    const crop = {
+      id,
+      title,
+      width,
+      height,
+      whose,
+      roundCrop,
+      fileName: usedFileName,
+      orientation,
+      canRemove,
+    };
+    return this.chooseAndCropPicture(fileSelect, crop);
+  }
+
+  /**
+   * Returns the result, "removeImage" if the person wants to remove the current picture, or undefined if they cancel.
+   * `fileSelect` is a file input of the page. Without it, the device's own picker opens.
+   */
+  async chooseAndCropPicture(
+    fileSelect: ChosenFiles | undefined,
+    {
+      id,
+      title,
+      width,
+      height,
+      whose,
+      roundCrop = false,
+      fileName,
+      orientation,
+      canRemove = false,
+    }: CropOptions,
   ): Promise<CropResult | 'removeImage' | undefined> {
     const file = await this.getFile(fileSelect, title, canRemove);
     if (!file || file === 'removeImage') return file;
@@ -53,7 +102,7 @@ export class CropperService {
         myImage,
         roundCrop,
         orientation,
-        fileName: (hasFileName && fileName) || file.name,
+        fileName: fileName || file.name,
       });
       return result && { ...result, fileName: file.name };
     } finally {
