@@ -198,7 +198,7 @@ export class MemberMenuService {
       reminder: `RE ${linkToEvent(`${eventName}: `)} ${text}`,
       quickChat: `RE ${linkToEvent(`${eventName} `)} ${text}`,
     };
-    await this.chatOpener.findAndOpenStandardChat(eventUser.userAccountId, true, messages[kind]);
+    await this.chatOpener.closeModalsAndOpenChat(eventUser.userAccountId, messages[kind]);
   }
 
   private async assignTicket({ userAccountId }: EventUser, { eventFixtureId }: EventFixture): Promise<void> {

@@ -62,6 +62,6 @@ export class EventManagersComponent extends ModalScreen<void> {
 
   protected async openChat({ userAccountId }: EventUser): Promise<void> {
     await this.close();
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    await this.chatOpener.closeModalsAndOpenChat(userAccountId);
   }
 }

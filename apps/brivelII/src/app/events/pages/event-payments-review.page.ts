@@ -323,7 +323,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   }
 
   protected startChat({ userAccountId }: Contact): Promise<void> {
-    return this.chatOpener.findAndOpenStandardChat(userAccountId, true);
+    return this.chatOpener.closeModalsAndOpenChat(userAccountId);
   }
 
   /** Writes to everybody in the current section. */

@@ -86,6 +86,16 @@ export class OpenChatService {
     await this.openConversation(conversationId);
   }
 
+  /** Opens the chat with a member. A message is put into the text field. */
+  closeModalsAndOpenChat(userAccountId: number, message?: string): Promise<void> {
+    return this.findAndOpenStandardChat(userAccountId, true, message);
+  }
+
+  /** Opens the chat with a member, and puts a message into the text field. */
+  openChatWithMessage(userAccountId: number, message: string): Promise<void> {
+    return this.findAndOpenStandardChat(userAccountId, false, message);
+  }
+
   /** Opens the chat with Brivel's support. `message` is put into the text field. */
   openSupportChat(closesModals = true, message = ''): Promise<void> {
     return this.findAndOpenStandardChat(this.clubs.SUPPORT_USER.userAccountId, closesModals, message);

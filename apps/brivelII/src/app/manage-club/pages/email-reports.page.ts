@@ -287,7 +287,7 @@ export class EmailReportsPage {
     } else if (action === 'view' && member) {
       await this.modals.open(contactDetail, { contactId: member.userAccountId }, sidePanel);
     } else if (action === 'chat' && member) {
-      await this.chatOpener.findAndOpenStandardChat(member.userAccountId, true);
+      await this.chatOpener.closeModalsAndOpenChat(member.userAccountId);
     }
   }
 

@@ -75,7 +75,7 @@ export class AskForPlaceService {
     const managerId = await this.findManagerId(contactLabelId);
     const receiverId = managerId ?? this.account.clubService.SUPPORT_USER.userAccountId;
     const message = this.language.text('joinTeamPage.askMessage', { team: name });
-    await this.chatOpener.findAndOpenStandardChat(receiverId, false, message);
+    await this.chatOpener.openChatWithMessage(receiverId, message);
   }
 
   /**

@@ -111,8 +111,7 @@ export class TeamMessagingComponent {
   });
 
   protected readonly teamChat = new Task(() => {
-    const closeModals = true;
-    return this.chatOpener.findAndOpenStandardChat(this.contactLabel(), closeModals);
+    return this.chatOpener.findAndOpenStandardChat(this.contactLabel());
   });
 
   /** Opens the member's page for managers, and a chat with the member for everybody else. */
@@ -120,8 +119,7 @@ export class TeamMessagingComponent {
     if (this.isManager()) {
       await this.modals.open(contactDetail, { contactId: userAccountId }, sidePanel);
     } else {
-      const closeModals = true;
-      await this.chatOpener.findAndOpenStandardChat(userAccountId, closeModals);
+      await this.chatOpener.closeModalsAndOpenChat(userAccountId);
     }
   }
 

@@ -134,7 +134,6 @@ export class ArticleActionsComponent {
     const linkText = `${this.language.text('website.article.open')}...`;
     const link = internalLink(`report:${url}`, linkText);
     const message = `Re: <em>${escapeMarkup(title)}</em> ${link}`;
-    const closeModalsFirst = true;
-    await this.chatOpener.findAndOpenStandardChat(this.authorId(), closeModalsFirst, message);
+    await this.chatOpener.closeModalsAndOpenChat(this.authorId(), message);
   }
 }

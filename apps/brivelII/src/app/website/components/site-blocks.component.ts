@@ -95,8 +95,7 @@ export class SiteBlocksComponent {
   }
 
   protected async openChat({ userAccountId }: BlockContact): Promise<void> {
-    const closeModalsFirst = true;
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, closeModalsFirst);
+    await this.chatOpener.closeModalsAndOpenChat(userAccountId);
   }
 
   protected documentUrl(source: string): string | undefined {

@@ -511,14 +511,12 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
 
     const link = internalLink(`editreport:${url}`, this.language.text('website.editor.openEditor'));
     const message = `Re: <em>${escapeMarkup(title)}</em> ${link}...`;
-    const closeOpenModals = true;
-    await this.chatOpener.findAndOpenStandardChat(authorId, closeOpenModals, message);
+    await this.chatOpener.closeModalsAndOpenChat(authorId, message);
   }
 
   protected async messageMember(userAccountId: number): Promise<void> {
     await this.close(false);
-    const closeOpenModals = true;
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, closeOpenModals);
+    await this.chatOpener.closeModalsAndOpenChat(userAccountId);
   }
 
   /**

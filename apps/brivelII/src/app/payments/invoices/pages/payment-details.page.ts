@@ -162,7 +162,7 @@ export class PaymentDetailsComponent extends ModalScreen<boolean> {
     const { userAccountId, firstName } = this.contact();
     const suggestedText = this.language.text(`teamPayments.${this.kind()}Message`, { name: firstName });
     await this.close(this.isChanged);
-    await this.chatOpener.findAndOpenStandardChat(userAccountId, false, suggestedText);
+    await this.chatOpener.openChatWithMessage(userAccountId, suggestedText);
   }
 
   protected async cancelInstalments(): Promise<void> {
