@@ -286,6 +286,11 @@ export class ChatService {
       : this.sending.sendBroadcast(message, userAccountIds, { showSentIndicator, list });
   }
 
+  /** Sends a message to each of these people in a chat of their own, and shows the person when it is sent. */
+  sendIndividually(message: ConversationMessage, userAccountIds: number[]): Promise<SentMessage> {
+    return this.sending.sendBroadcast(message, userAccountIds, { showSentIndicator: true });
+  }
+
   sendMessage(message: ConversationMessage, conversation: Conversation): Promise<SentMessage | undefined> {
     return this.sending.sendMessage(message, conversation);
   }

@@ -323,8 +323,7 @@ export class ConversationSyncService {
       await this.idleChats.removeIdleChats();
     }
     // The next sync has to include changes from the time between the request and its answer.
-    const reset = false;
-    await this.store.setGlobalSyncTime(SyncTimeKey.conversationsSyncTime, reset, requestedAt);
+    await this.store.storeGlobalSyncTime(SyncTimeKey.conversationsSyncTime, requestedAt);
     this.doneSyncSinceResume = true;
     this.syncedClubs = clubCodes;
     this.isListReady.next(true);

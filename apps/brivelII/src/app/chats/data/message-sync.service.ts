@@ -72,8 +72,7 @@ export class MessageSyncService {
     // The times of messages come from the server. The device's clock may be fast, and its time would skip some changes.
     const newSyncTime = Math.max(lastSyncTime ?? 0, ...messages.map(({ sentTimestamp }) => sentTimestamp));
     if (newSyncTime) {
-      const reset = false;
-      await this.store.setGlobalSyncTime(syncTimeKey, reset, newSyncTime);
+      await this.store.storeGlobalSyncTime(syncTimeKey, newSyncTime);
     }
   }
 

@@ -228,8 +228,7 @@ export class SupportAssistantService {
     const storedContact = this.addressBook.getLoadedContact(userAccountId);
     if (storedContact) return storedContact;
 
-    const forceRequest = true;
-    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
+    await this.addressBook.loadSupportContactNow(userAccountId);
     await wait(CONTACT_UPDATE_MS);
     return this.addressBook.getLoadedContact(userAccountId);
   }

@@ -341,8 +341,7 @@ export class ChatsListPage implements ViewDidEnter {
     if (isAlreadyRequested || this.addressBook.getContactSync(userAccountId)) return;
 
     this.requestedMemberIds.add(userAccountId);
-    const forceRequest = true;
-    await this.addressBook.getMissingSupportContact(userAccountId, forceRequest);
+    await this.addressBook.loadSupportContactNow(userAccountId);
   }
 
   private isOpenChat({ conversationId }: Conversation): boolean {

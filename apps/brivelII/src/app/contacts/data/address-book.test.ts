@@ -273,7 +273,7 @@ it('shows a section’s treasurer who pays by AutoPay, even if the device had lo
   const row = (await store.getCollectionRowPk(StoreCollection.CONTACTS, autoPayerId))!;
   const address = { ...row.address, autoPayerId: undefined };
   await store.updateStore({ collectionName: StoreCollection.CONTACTS, row: { ...row, address } });
-  await store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime, true);
+  await store.storeClubSyncTime(SyncTimeKey.wholeAddressBookTime, undefined);
   const next = await signIn('Wren Ito', { world, store });
   const reopened = await open(next);
   expect(reopened.getContactSync(autoPayerId)?.address.autoPayerId).toBe(autoPayerId);

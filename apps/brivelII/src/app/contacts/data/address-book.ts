@@ -484,6 +484,11 @@ export abstract class AddressBook {
     await firstValueFrom(race(timer(maxDelay), isPageWaiting));
   }
 
+  /** Loads somebody to whom support staff want to write, even if this was already tried. */
+  loadSupportContactNow(userAccountId: number): Promise<void> {
+    return this.getMissingSupportContact(userAccountId, true);
+  }
+
   /** Loads somebody to whom support staff want to write. `force` repeats an earlier request. */
   async getMissingSupportContact(targetUserAccountId: number, force = false): Promise<void> {
     if (!this.account.isSupportUser() || !this.areAllMembersLoaded.value) return;
@@ -556,7 +561,7 @@ export abstract class AddressBook {
       lastChangeAt = Math.max(lastChangeAt, lastEditedTimestamp);
     }
     const syncedUntil = lastChangeAt > 0 ? Math.min(lastChangeAt, sentAt) : sentAt;
-    await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, false, syncedUntil);
+    await this.store.storeClubSyncTime(SyncTimeKey.addressBookSyncTime, syncedUntil);
     if (changedSince === FULL_SYNC) {
       await this.store.setClubSyncTime(SyncTimeKey.wholeAddressBookTime);
     }

@@ -39,6 +39,15 @@ export class ChooseTeamService {
   private readonly resolution = inject(ResolutionService);
   private readonly toasts = inject(ToastService);
 
+  /** Lets the person choose several teams. Returns undefined if they cancel. */
+  chooseTeams(
+    user: CurrentUser,
+    purpose: TeamPurpose,
+    options: TeamOptions,
+  ): Promise<ContactLabel[] | undefined> {
+    return this.chooseTeam(user, purpose, options, true);
+  }
+
   /** Returns the chosen teams, or undefined if the person cancels. */
   async chooseTeam(
     user: CurrentUser,

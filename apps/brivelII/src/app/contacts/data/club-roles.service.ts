@@ -267,7 +267,7 @@ export class ClubRolesService {
     const { clubRoles } = await this.socket.request('getClubRoles', {});
     this.loadedRoles.next(clubRoles);
     await this.store.updateStore({ collectionName: StoreCollection.CLUB_ROLES, row: clubRoles }, true);
-    await this.store.setClubSyncTime(SyncTimeKey.clubRolesSyncTime, false, sentAt);
+    await this.store.storeClubSyncTime(SyncTimeKey.clubRolesSyncTime, sentAt);
   }
 
   private async storeRoles(newRoles: ClubRole[]): Promise<void> {

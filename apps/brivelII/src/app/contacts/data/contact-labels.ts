@@ -245,7 +245,7 @@ export abstract class ContactLabels {
     this.basics.labelsLoaded.next(true);
     // The device's clock may be fast, so the next sync continues from the server's time.
     const syncedUntil = clubEditedAt > 0 ? Math.min(clubEditedAt, sentAt) : sentAt;
-    await this.store.setClubSyncTime(SyncTimeKey.contactLabelsSyncTime, false, syncedUntil);
+    await this.store.storeClubSyncTime(SyncTimeKey.contactLabelsSyncTime, syncedUntil);
   }
 
   private async requestLabels(): Promise<ContactLabel[]> {

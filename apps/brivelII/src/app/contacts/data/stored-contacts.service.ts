@@ -221,7 +221,7 @@ export class StoredContactsService {
     if (haveRightsChanged) {
       // Reset the time of the last sync before the rows are written. If the app is closed in between, it loads all
       // members again at the next start.
-      await this.store.setClubSyncTime(SyncTimeKey.addressBookSyncTime, true);
+      await this.store.storeClubSyncTime(SyncTimeKey.addressBookSyncTime, undefined);
       this.changedRights.next();
     } else if (previousTeams !== this.teamsFingerprint(knownFamilyIds)) {
       this.changedTeams.next();

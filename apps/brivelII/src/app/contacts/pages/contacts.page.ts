@@ -260,7 +260,7 @@ export class ContactsPage {
     const isAccountId = /^\d{7,}$/.test(id);
     // Support staff can search for anybody by their id, in any club.
     if (this.isSupportUser && isAccountId && !this.viewContacts().length) {
-      void this.addressBook.getMissingSupportContact(Number(id), true);
+      void this.addressBook.loadSupportContactNow(Number(id));
     }
   }
 

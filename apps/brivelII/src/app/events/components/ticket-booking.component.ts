@@ -168,8 +168,9 @@ export class TicketBookingComponent {
 
     const instalmentCosts = prices.map(({ instalmentCost = product.instalmentCost }) => instalmentCost);
     const totals = { cost: this.subTotal(), instalmentCost: sumAmounts(instalmentCosts) };
-    const listDates = true;
-    return this.plans.describeInstalments(getPaymentTerms(product, totals), this.currency(), listDates);
+    return this.plans.describeInstalments(getPaymentTerms(product, totals), this.currency(), {
+      listDates: true,
+    });
   });
 
   private readonly members = toSignal(this.addressBook.viewAddressBook);

@@ -187,7 +187,7 @@ export class CalendarSyncService {
     setTimeout(() => this.inviteePreloading.preloadInvited(club), PRELOAD_DELAY_MS);
     // Store the time before the request, so that the next sync also brings what changed while the server answered.
     if (syncTimestamp <= knownUntil) {
-      await this.store.setClubSyncTime(SyncTimeKey.eventFixturesSyncTime, false, requestedAt);
+      await this.store.storeClubSyncTime(SyncTimeKey.eventFixturesSyncTime, requestedAt);
     }
     return true;
   }

@@ -234,7 +234,7 @@ export class CompetitionsService {
     this.lastFetch = { club, at: requestedAt };
     const { competitions } = await this.socket.request('allCompetitions', {}, { noDuplicates: true });
     await this.storeCompetitions(competitions);
-    await this.store.setClubSyncTime(SyncTimeKey.competitionsSyncTime, false, requestedAt);
+    await this.store.storeClubSyncTime(SyncTimeKey.competitionsSyncTime, requestedAt);
   }
 
   private async sendChange<M extends 'saveCompetition' | 'deleteCompetition'>(

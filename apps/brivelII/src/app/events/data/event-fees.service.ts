@@ -121,7 +121,7 @@ export class EventFeesService {
       ({ stripeProductIds, feesConfirmed = -1 }) => stripeProductIds?.length || feesConfirmed > 0,
     );
     const answers = await Promise.all(
-      eventsWithFees.map(({ eventFixtureId }) => this.invoices.getEventInvoiceSummary(eventFixtureId, true)),
+      eventsWithFees.map(({ eventFixtureId }) => this.invoices.getLatestEventInvoiceSummary(eventFixtureId)),
     );
     if (answers.includes(false)) return false;
 

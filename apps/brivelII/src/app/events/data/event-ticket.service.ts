@@ -22,7 +22,7 @@ export class EventTicketService {
     const { eventFixtureId, stripeProductIds = [] } = event;
     const [products, summaries] = await Promise.all([
       this.eventProducts.initProducts(false, stripeProductIds),
-      this.invoices.getEventInvoiceSummary(eventFixtureId, true),
+      this.invoices.getLatestEventInvoiceSummary(eventFixtureId),
     ]);
     if (!products || !summaries) return false;
 

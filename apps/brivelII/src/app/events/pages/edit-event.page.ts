@@ -367,13 +367,10 @@ export class EditEventComponent extends FormScreen<void> {
     if (!event) return;
 
     const { eventType, contactLabelIds } = event;
-    const canSelectSeveral = true;
-    const chosenLabels = await this.teamChooser.chooseTeam(
-      this.eventRights.currentUser(),
-      'event',
-      { eventType, contactLabelIds },
-      canSelectSeveral,
-    );
+    const chosenLabels = await this.teamChooser.chooseTeams(this.eventRights.currentUser(), 'event', {
+      eventType,
+      contactLabelIds,
+    });
     if (!chosenLabels) return;
 
     const chosenIds = chosenLabels.map(({ contactLabelId }) => contactLabelId);

@@ -313,8 +313,7 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
 
   private async reloadInvoices(): Promise<void> {
     const eventId = this.eventId();
-    const forceReload = true;
-    const summaries = await this.invoices.getEventInvoiceSummary(eventId, forceReload);
+    const summaries = await this.invoices.getLatestEventInvoiceSummary(eventId);
     const [summary] = summaries || [];
     const isStillOpen = eventId === this.eventId();
     if (summary && isStillOpen) {

@@ -110,8 +110,7 @@ export class FeaturesService {
     const isEnglish = this.language.current() === 'en';
     const isClubMember = this.clubs.getCurrentClub().addressBookId > 0;
     if (isEnglish && isClubMember) {
-      const isBrivelSite = true;
-      return this.pages.loadPages(undefined, brivelSite.dravoVoucherId, isBrivelSite);
+      return this.pages.loadBrivelPages();
     }
     return this.files.readJson(brivelSite, 'pages.json');
   }

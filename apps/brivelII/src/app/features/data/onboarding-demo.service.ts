@@ -1,7 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { SitesPagesService } from '@app/website/data/sites-pages.service';
-import { Environment } from '@common/environment';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { BehaviorSubject, firstValueFrom } from 'rxjs';
 import { FeaturesService } from './features.service';
@@ -74,8 +73,7 @@ export class OnboardingDemoService {
   }
 
   private loadEnglishPages(): Promise<SitePage[] | false | undefined> {
-    const isBrivelSite = true;
-    return this.pages.loadPages(undefined, Environment.brivelDravoVoucherId, isBrivelSite);
+    return this.pages.loadBrivelPages();
   }
 
   /** Loads the list of help pages in the person's language. */

@@ -10,7 +10,7 @@ it('finds the guides of a tab, and adds the preview only once', async () => {
   TestBed.configureTestingModule({
     providers: [
       { provide: LanguageService, useValue: { current: () => 'en' } },
-      { provide: SitesPagesService, useValue: { loadPages: async () => [products] } },
+      { provide: SitesPagesService, useValue: { loadBrivelPages: async () => [products] } },
       { provide: FeaturesService, useValue: { getLayout: async () => ({ subPages: [] }) } },
     ],
   });

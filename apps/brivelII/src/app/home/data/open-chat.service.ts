@@ -123,7 +123,7 @@ export class OpenChatService {
   }
 
   /** Opens a chat. With `detail`, it also shows the chat's members and settings. */
-  async openConversation(conversationId: number, detail = false): Promise<void> {
+  async openConversation(conversationId: number, { detail } = { detail: false }): Promise<void> {
     const path = `/app/chats/open${this.routeSuffix}/${conversationId}`;
     const { pathname: previousPath } = location;
     const isInChats = previousPath.startsWith('/app/chats');
@@ -162,8 +162,7 @@ export class OpenChatService {
     if (button === 'new') {
       await this.createTeamChat(label);
     } else if (button === 'open' && chosenId) {
-      const showDetails = true;
-      await this.openConversation(chosenId, showDetails);
+      await this.openConversation(chosenId, { detail: true });
     } else if (button === 'open') {
       await this.alerts.showMessage('chatView.pleaseSelectAConversation');
       await this.searchChatsForTeamChat(label);

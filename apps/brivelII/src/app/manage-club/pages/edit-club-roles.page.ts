@@ -41,7 +41,7 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
 
   protected readonly choice = linkedSignal(() => {
     const { address, voucherAdministrator } = this.contact();
-    return roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
+    return roleChoiceOf(address.clubAccesses ?? {}, { isAdministrator: !!voucherAdministrator });
   });
   private readonly isWebmasterChanged = signal(false);
   protected readonly isWebmaster = linkedSignal(() => !!this.contact().address.isWebmaster);
@@ -123,7 +123,9 @@ export class EditClubRolesPage extends FormScreen<Contact> implements OnInit {
 
     // Another administrator may have changed the other fields meanwhile, so only change those of this page.
     const { address, voucherAdministrator } = latestContact;
-    const latestChoice = roleChoiceOf(address.clubAccesses ?? {}, !!voucherAdministrator);
+    const latestChoice = roleChoiceOf(address.clubAccesses ?? {}, {
+      isAdministrator: !!voucherAdministrator,
+    });
     const choice = { ...latestChoice, ...this.changes(), manages: this.rights().isTeamManager };
     const isWebmaster = this.isWebmasterChanged() ? this.isWebmaster() : !!address.isWebmaster;
     const savedContact = await this.roles.saveChanges(latestContact, choice, isWebmaster);

@@ -87,7 +87,7 @@ export class MemberSelectionComponent {
         makeAvailable: 'makeAvailable',
       } as const;
       const list = listsByAction[message.action];
-      this.addPendingChange(list, message.event, message.inviteUser);
+      this.addPendingChange(list, message.event, {}, message.inviteUser);
     }
   }
 
@@ -96,9 +96,8 @@ export class MemberSelectionComponent {
   }
 
   protected removeSelection({ event, eventUser }: SelectionEntry): void {
-    const inviteUser = undefined;
     const fromDraft = isDraftSelected(eventUser);
-    this.addPendingChange('unselected', event, inviteUser, { fromDraft });
+    this.addPendingChange('unselected', event, { fromDraft });
   }
 
   protected removeInvite({ event }: SelectionEntry): void {
@@ -144,8 +143,8 @@ export class MemberSelectionComponent {
   private addPendingChange(
     list: ChangeList,
     event: EventFixture,
-    inviteUser?: EventUser,
     extraFields: Partial<SelectionUpdate> = {},
+    inviteUser?: EventUser,
   ): void {
     const now = Date.now();
     const teamName = this.firstTeamOf(event)?.name ?? '';

@@ -27,7 +27,9 @@ it('gives a member only the rights that belong to the chosen role', () => {
   );
   // The form shows a saved role in the same way.
   for (const specialRole of ['treasurer', 'commsOfficer', 'brivelAdmin'] as const) {
-    expect(roleChoiceOf(clubAccessesFor(choice({ specialRole, title: 'Jo' })), true)).toMatchObject({
+    expect(
+      roleChoiceOf(clubAccessesFor(choice({ specialRole, title: 'Jo' })), { isAdministrator: true }),
+    ).toMatchObject({
       specialRole,
       title: 'Jo',
     });
@@ -36,8 +38,8 @@ it('gives a member only the rights that belong to the chosen role', () => {
 
 it('treats the founder of a club as a full administrator, although they are also its treasurer', () => {
   const founder: ClubAccesses = { title: 'Treasurer', roleRef: 'treasurer', access: { isTreasurer: true } };
-  expect(roleChoiceOf(founder, true).specialRole).toBe('brivelAdmin');
-  expect(roleChoiceOf(founder, false).specialRole).toBe('treasurer');
+  expect(roleChoiceOf(founder, { isAdministrator: true }).specialRole).toBe('brivelAdmin');
+  expect(roleChoiceOf(founder, { isAdministrator: false }).specialRole).toBe('treasurer');
 });
 
 it('explains the tools for people to officers who have few others', () => {

@@ -96,7 +96,7 @@ function setFixtureRole(access: Rights, fixtureRole: FixtureRole): void {
 /** The member's current role and rights, which the form shows at first. */
 export function roleChoiceOf(
   clubAccesses: ClubAccesses,
-  isAdministrator: boolean,
+  { isAdministrator }: { isAdministrator: boolean },
 ): Omit<RoleChoice, 'manages'> {
   const { access = {}, roleRef, title = '' } = clubAccesses;
   // The founder of a club also has the role of treasurer, but is a full administrator.
@@ -127,8 +127,7 @@ function includesReadingFixtures(roleRef: ClubAccesses['roleRef']): boolean {
 
 /** The title and rights that a member keeps when their role ends, because they were given separately. */
 export function choiceWithoutRole(accesses: ClubAccesses): RoleChoice {
-  const isAdministrator = false;
-  const { title, fixtureRole, socialMedia } = roleChoiceOf(accesses, isAdministrator);
+  const { title, fixtureRole, socialMedia } = roleChoiceOf(accesses, { isAdministrator: false });
   const hasSpecialRole = specialRoles.some(({ ref }) => ref === accesses.roleRef);
   const endsWithRole = fixtureRole === 'readOnlyFixtures' && includesReadingFixtures(accesses.roleRef);
   return {

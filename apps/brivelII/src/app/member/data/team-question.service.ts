@@ -33,7 +33,7 @@ export class TeamQuestionService {
     }
   }
 
-  async openTeamChoice({ userAccountId }: Contact, adminView = false): Promise<void> {
+  async openTeamChoice({ userAccountId }: Contact, { adminView } = { adminView: false }): Promise<void> {
     await this.modals.open(
       allocateUser,
       { userAccountId, adminView },

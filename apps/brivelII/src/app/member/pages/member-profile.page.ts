@@ -190,8 +190,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   }
 
   protected async editTeamsGroups(): Promise<void> {
-    const adminView = true;
-    await this.teams.openTeamChoice(this.member(), adminView);
+    await this.teams.openTeamChoice(this.member(), { adminView: true });
     this.reportMemberChange();
   }
 

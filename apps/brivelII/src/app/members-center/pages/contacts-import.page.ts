@@ -287,7 +287,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
       .map((row) => ({ ...row, refusal: this.language.text(`contactsImport.marks.${findReason(row)}`) }));
     this.rowsLeftOut.update((rows) => [...rows, ...removedRows]);
     this.rows.update((rows) => rows.filter(({ id }) => !ids.has(id)));
-    await this.checkValid(areKnown);
+    await this.checkValid({ isQuiet: areKnown });
   }
 
   protected async deleteRow(deletedRow: ImportRow): Promise<void> {
@@ -381,12 +381,11 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   }
 
   private checkAgain(): Promise<void> {
-    const isQuiet = true;
-    return this.checkValid(isQuiet);
+    return this.checkValid({ isQuiet: true });
   }
 
   /** Checks all cells. `isQuiet` leaves out the message about phone numbers, which the person has already seen. */
-  private async checkValid(isQuiet = false): Promise<void> {
+  private async checkValid({ isQuiet } = { isQuiet: false }): Promise<void> {
     this.minimumFieldsReady.set(false);
     const columnProblem = findColumnProblem(this.columns());
     if (columnProblem) {

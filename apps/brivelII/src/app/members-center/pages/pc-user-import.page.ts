@@ -268,11 +268,10 @@ export class PcUserImportComponent extends FormScreen<boolean> implements OnInit
 
   /** Removes a member's number. Returns the updated member, or undefined if this fails. */
   private removeNumber(member: Contact): Promise<Contact | undefined> {
-    const noRow = undefined;
-    return this.updateNumber(member, noRow);
+    return this.updateNumber(member);
   }
 
-  private async updateNumber(listedMember: Contact, row: MatchRow | undefined): Promise<Contact | undefined> {
+  private async updateNumber(listedMember: Contact, row?: MatchRow): Promise<Contact | undefined> {
     // The same field also contains payment settings, which may have changed since the list was loaded.
     const request = this.addressBook.requestContact(listedMember.userAccountId);
     const member = await toastOnError(this.toasts, request);

@@ -251,7 +251,7 @@ export class FeedSyncService {
 
     const posts = this.markPostsBehindGap(newsfeedPosts ?? []);
     await this.feedPosts.mergeNew(posts, { reactions, keepOldPosts });
-    await this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, requestedAt);
+    await this.store.storeClubSyncTime(SyncTimeKey.newsFeedSyncTime, requestedAt);
   }
 
   /**

@@ -55,7 +55,7 @@ it('finds new posts even if the clock of the device is ahead', async () => {
   const { service, shown } = await open(device);
   const feed = feedOf(device.world);
   const [known] = shown().filter(({ userAccountId }) => userAccountId > 0);
-  await device.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, false, Date.now() + 20 * MINUTE_MS);
+  await device.store.storeClubSyncTime(SyncTimeKey.newsFeedSyncTime, Date.now() + 20 * MINUTE_MS);
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   const post = { ...feed.get(known!.newsfeedPostId)!.post, newsfeedPostId: 987_654, posted: Date.now() };
   feed.set(post.newsfeedPostId, { post, reactions: [], edited: Date.now() });

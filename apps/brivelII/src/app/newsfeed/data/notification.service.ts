@@ -237,6 +237,11 @@ export class NotificationService {
     return this.readNotifications.recordViewed(ids, autoRead);
   }
 
+  /** Marks notifications as read that the person hasn't opened. */
+  recordViewedAutomatically(ids: readonly number[]): Promise<void> {
+    return this.recordViewed(ids, true);
+  }
+
   /** Returns false if the notification couldn't be deleted; the person has seen an error then. */
   async deleteNot(notification: Notification): Promise<boolean> {
     const id = notification.interactionNotificationId;

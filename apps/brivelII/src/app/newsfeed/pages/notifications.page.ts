@@ -183,8 +183,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
 
   private async markOldestAsRead(oldest: Notification[]): Promise<void> {
     await this.showCountInToast('notifications.oldMarked', oldest.length);
-    const autoRead = true;
-    await this.notificationStore.recordViewed(idsOf(oldest), autoRead);
+    await this.notificationStore.recordViewedAutomatically(idsOf(oldest));
   }
 
   /** Opens links to teams that were opened outside the app, once the teams are loaded. */
@@ -316,8 +315,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     if (!this.isVisible()) return;
 
     const others = this.unread().filter(({ status }) => status === OTHER_STATUS);
-    const autoRead = true;
-    await this.notificationStore.recordViewed(idsOf(others), autoRead);
+    await this.notificationStore.recordViewedAutomatically(idsOf(others));
   }
 
   /** Whether the person can see the list. It may be on another tab of the app, or beside the visible part. */

@@ -165,7 +165,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     const message = this.chats.newMessage(
       `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
     );
-    await this.chats.sendMessageMkII(message, undefined, true, true, [...this.selectedIds()]);
+    await this.chats.sendIndividually(message, [...this.selectedIds()]);
     await this.close();
   });
 

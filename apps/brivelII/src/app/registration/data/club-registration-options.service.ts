@@ -247,8 +247,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     questions: RegistrationOption[],
     club: ClubRecord,
   ): Promise<RegFormRequirement | undefined> {
-    const withoutStatements = true;
-    const memberQuestions = await this.questionsForMember(member, questions, club, withoutStatements);
+    const memberQuestions = await this.questionsForMember(member, questions, club, { noStatements: true });
     const unanswered = memberQuestions.questions.filter(needsAnswer);
     if (!unanswered.length) return undefined;
 
@@ -284,7 +283,7 @@ export class ClubRegistrationOptionsService extends RegistrationQuestions {
     member: Contact,
     questions: RegistrationOption[],
     club: ClubRecord,
-    noStatements = false,
+    { noStatements } = { noStatements: false },
   ) {
     const labels = await firstDefinedValue(this.labels.currentContactLabels);
     const userId = this.account.getCurrentUser().userAccountId;

@@ -74,8 +74,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
       this.notices.set(notices);
     } else {
       this.clubRegister.skipsPrivacyPage = true;
-      const isSkipped = true;
-      await this.continue(isSkipped);
+      await this.continue({ isSkipped: true });
     }
   }
 
@@ -90,7 +89,7 @@ export class ClubPrivacyPage extends ModalScreen<void> implements ViewDidEnter {
     await this.navigation.navigateBack(['/club/register', this.clubShortcode()]);
   }
 
-  protected async continue(isSkipped = false): Promise<void> {
+  protected async continue({ isSkipped } = { isSkipped: false }): Promise<void> {
     if (this.inModal()) {
       await this.attributes.recordAttribute('privacyAccepted', 'true');
       await this.close();

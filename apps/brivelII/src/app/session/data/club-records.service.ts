@@ -221,7 +221,6 @@ export class ClubRecordsService {
   /** Deletes the stored newsfeed, because it contains posts from the club's previous social media accounts. */
   private deleteStoredNewsfeed(): void {
     void this.store.rmColl(StoreCollection.NEWSFEED);
-    const reset = true;
-    void this.store.setClubSyncTime(SyncTimeKey.newsFeedSyncTime, reset);
+    void this.store.storeClubSyncTime(SyncTimeKey.newsFeedSyncTime, undefined);
   }
 }

@@ -63,10 +63,8 @@ export class RatingModalComponent extends ModalScreen<void> {
     const typedComment = `${this.rating()} Star Review <br><br>${escapeTypedText(this.commentText.value)}`;
     const newMessage = this.chats.newMessage(text ?? typedComment);
     const message = { ...newMessage, conversationId, conversationHash };
-    const showSentIndicator = true;
-    const isBroadcast = false;
     // Don't wait for the answer. The chat shows whether the message was sent.
-    void this.chats.sendMessageMkII(message, this.conversation(), showSentIndicator, isBroadcast);
+    void this.chats.sendMessageMkII(message, this.conversation());
     await this.close();
   }
 

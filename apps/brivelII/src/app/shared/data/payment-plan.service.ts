@@ -21,7 +21,7 @@ export class PaymentPlanService {
   private readonly money = inject(MoneyService);
 
   /** Describes the payments after the first one, such as " then 2 payments of £10 - every month". */
-  describeInstalments(product: Instalments, currency: string, listDates = false): string {
+  describeInstalments(product: Instalments, currency: string, { listDates } = { listDates: false }): string {
     // Some products of a payment plan have no instalments, but a single payment.
     const hasInstalments = product.instalmentCount >= 2 && product.instalmentCost;
     if (!hasInstalments) return '';

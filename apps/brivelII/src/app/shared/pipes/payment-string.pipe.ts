@@ -6,6 +6,6 @@ export class PaymentStringPipe implements PipeTransform {
   private readonly plans = inject(PaymentPlanService);
 
   transform(product: Instalments, currency: string, listDates = false): string {
-    return this.plans.describeInstalments(product, currency, listDates);
+    return this.plans.describeInstalments(product, currency, { listDates });
   }
 }

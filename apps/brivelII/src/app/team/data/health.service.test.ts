@@ -53,7 +53,7 @@ it('reads the days since the last upload, and reads them again if that has faile
   const times: Record<string, number> = {};
   const request =
     vi.fn<(method: string, fields: { fitnessActivities: FitnessActivity[] }) => Promise<object>>();
-  const setGlobalSyncTime = async (name: string, _: boolean, time: number) => void (times[name] = time);
+  const storeGlobalSyncTime = async (name: string, time: number) => void (times[name] = time);
   const none = { useValue: {} };
   TestBed.configureTestingModule({
     providers: [
@@ -65,7 +65,7 @@ it('reads the days since the last upload, and reads them again if that has faile
         useValue: {
           whenReady: async () => true,
           getGlobalSyncTime: async (name: string) => times[name],
-          setGlobalSyncTime,
+          storeGlobalSyncTime,
         },
       },
       { provide: WebsocketService, useValue: { request } },

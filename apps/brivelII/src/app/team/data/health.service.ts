@@ -309,7 +309,7 @@ export class HealthService {
     try {
       await this.socket.request('recordFitnessActivity', { fitnessActivities });
       if (completeUntil) {
-        await this.store.setGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, false, completeUntil);
+        await this.store.storeGlobalSyncTime(SyncTimeKey.fitnessDataSyncTime, completeUntil);
       }
     } catch (error) {
       console.warn('The activity could not be sent', error);

@@ -155,11 +155,10 @@ export class RenderModificationsService {
 
   /** Describes a video from the drill library, which isn't an item of the club's media library. */
   private describeDrillVideo({ filePathMp4 = '', mediaSettings }: VimblyMediaSectionData): Modifications {
-    const isVideo = true;
     return {
       'Media.visible': 'true',
       'Media.source': this.toAbsoluteUrl(filePathMp4),
-      ...describePosition('Media', isVideo, mediaSettings),
+      ...describePosition('Media', { isVideo: true, ...mediaSettings }),
     };
   }
 
@@ -370,7 +369,7 @@ export class RenderModificationsService {
     const usesSmallFile = forPreview && !isBackgroundPicture;
     const modifications: Modifications = {
       [layerProperty(layer, 'source')]: this.getMediaUrl(item, usesSmallFile),
-      ...describePosition(layer, isVideo, settings),
+      ...describePosition(layer, { isVideo, ...settings }),
     };
     if (settings.maskFilename) {
       modifications[layerProperty(layer, 'mask_source')] = this.toAbsoluteUrl(settings.maskFilename);
@@ -400,10 +399,9 @@ const showLayers = ({ media, background }: { media: boolean; background: boolean
 /** The position of a picture or video in its layer, and the settings for playing a video. */
 function describePosition(
   layer: string,
-  isVideo: boolean,
-  settings: Partial<VimblyMediaSettings> = {},
+  media: Partial<VimblyMediaSettings> & { isVideo: boolean },
 ): Modifications {
-  const { positionX, positionY, mediaScale, brightness, volume, videoStart } = settings;
+  const { isVideo, positionX, positionY, mediaScale, brightness, volume, videoStart } = media;
   const isBackground = layer === 'BackgroundImage';
   const modifications: Modifications = {};
   const set = (property: string, value: string) => {

@@ -49,6 +49,11 @@ export class SitesPagesService {
     return request;
   }
 
+  /** Loads the pages of Brivel's own website. */
+  loadBrivelPages(): Promise<SitePage[] | false | undefined> {
+    return this.loadPages(undefined, undefined, true);
+  }
+
   private async requestLivePages(
     ownClub: boolean,
     expectedClubIds?: (number | undefined)[],

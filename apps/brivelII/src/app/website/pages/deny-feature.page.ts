@@ -125,7 +125,7 @@ export class DenyFeatureComponent extends ModalScreen<true> {
     const refusal = this.language.text('website.reels.deny.sent', { title });
     const text = escapeMarkup(`${refusal} ${explanation}`);
     const message = this.chats.newMessage(`<strong>${heading}</strong><br/>${text}`);
-    await this.chats.sendMessageMkII(message, undefined, true, true, [requesterId]);
+    await this.chats.sendIndividually(message, [requesterId]);
     await this.close(true);
   });
 

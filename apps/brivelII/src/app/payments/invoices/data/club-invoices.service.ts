@@ -336,6 +336,11 @@ export class ClubInvoicesService {
     return this.requests.falseOnError(this.socket.request('getOutstandingFees', { clubSeasonId }));
   }
 
+  /** Like `getEventInvoiceSummary()`, but always asks the server. */
+  getLatestEventInvoiceSummary(eventFixtureId: number): Promise<EventInvoiceSummary[] | false> {
+    return this.getEventInvoiceSummary(eventFixtureId, true);
+  }
+
   /** Returns the invoices and payments for an event. If the request fails, it shows a message and returns false. */
   async getEventInvoiceSummary(
     eventFixtureId: number,

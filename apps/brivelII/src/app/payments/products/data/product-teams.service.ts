@@ -38,8 +38,7 @@ export class ProductTeamsService {
       contactLabelIds: selectedIds.filter((id) => existingIds.has(id)),
     };
     const user = this.account.getCurrentUser();
-    const selectMultiple = true;
-    const selectedTeams = await this.teamChooser.chooseTeam(user, 'event', options, selectMultiple);
+    const selectedTeams = await this.teamChooser.chooseTeams(user, 'event', options);
     return selectedTeams?.map(({ contactLabelId }) => contactLabelId);
   }
 

@@ -409,7 +409,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private formatPrice(terms: Instalments): string {
     const { currency } = this.product();
     const firstPayment = this.money.format(terms.cost, currency);
-    const laterInstalments = this.plans.describeInstalments(terms, currency, true);
+    const laterInstalments = this.plans.describeInstalments(terms, currency, { listDates: true });
     return firstPayment + laterInstalments;
   }
 }

@@ -186,13 +186,16 @@ export class StoreWorkerAdapterService {
     return this.rejectIfOutdated('club', time);
   }
 
+  setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
+    return this.storeClubSyncTime(name, reset ? undefined : time);
+  }
+
   /**
    * Stores the time of a sync. Pass the time at which the request was sent, so that the next sync includes changes made
-   * since then.
+   * since then. Without a time, the next sync loads everything.
    */
-  setClubSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
-    const storedTime = reset ? undefined : time;
-    const result = this.calls.call('setSyncTime', { name, club: this.club, time: storedTime });
+  storeClubSyncTime(name: SyncTimeName, time: number | undefined): Promise<void> {
+    const result = this.calls.call('setSyncTime', { name, club: this.club, time });
     return this.rejectIfOutdated('club', result);
   }
 
@@ -202,8 +205,11 @@ export class StoreWorkerAdapterService {
   }
 
   setGlobalSyncTime(name: SyncTimeName, reset = false, time = Date.now()): Promise<void> {
-    const storedTime = reset ? undefined : time;
-    const result = this.calls.call('setSyncTime', { name, time: storedTime });
+    return this.storeGlobalSyncTime(name, reset ? undefined : time);
+  }
+
+  storeGlobalSyncTime(name: SyncTimeName, time: number | undefined): Promise<void> {
+    const result = this.calls.call('setSyncTime', { name, time });
     return this.rejectIfOutdated('master', result);
   }
 

@@ -85,7 +85,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     const first = await start();
     const row = Array.from({ length: 1200 }, (_, at) => contact(1200 - at, { email: `${at}\n\t"@é.org` }));
     await first.updateStore({ collectionName: CONTACTS, row });
-    await first.setClubSyncTime(addressBookSyncTime, false, 123);
+    await first.storeClubSyncTime(addressBookSyncTime, 123);
     await first.save();
 
     const second = await start();
@@ -193,7 +193,7 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await write(other, 'after');
     // What the other tab knows from the server is not stored any more.
     await other.updateStore({ collectionName: CONTACTS, row: contact(2) });
-    await other.setClubSyncTime(addressBookSyncTime, false, 123);
+    await other.storeClubSyncTime(addressBookSyncTime, 123);
     await other.save();
     await write(store, 'own');
     await store.save();
