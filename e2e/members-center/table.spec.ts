@@ -76,6 +76,19 @@ test('an administrator finds members, changes a shirt number and sends a notific
   await expect(table.getByRole('checkbox', { name: 'Noor Haddad', exact: true })).not.toBeChecked();
 });
 
+test('an administrator opens a member whose row is selected, while another member is open', async ({ page }) => {
+  await page.goto('/app/manage/md/membersCenter');
+  const table = page.locator('app-members-center-main');
+  const profile = page.locator('app-contact-detail');
+  await table.locator('ion-searchbar input').fill('haddad');
+  await table.getByRole('button', { name: 'Noor Haddad', exact: true }).click();
+  await expect(profile.getByRole('heading', { name: 'Noor Haddad' })).toBeVisible();
+  await table.getByRole('checkbox', { name: 'Sami Haddad', exact: true }).check();
+  await table.getByRole('button', { name: 'Sami Haddad', exact: true }).click();
+  await expect(profile.getByRole('heading', { name: 'Sami Haddad' })).toBeVisible();
+  await expect(profile).toHaveCount(1);
+});
+
 test('an administrator accepts somebody from the waiting room, beside the table', async ({ page, server }, {
   project,
 }) => {

@@ -29,7 +29,9 @@ test.describe('a parent', () => {
     await page.locator('app-club-teams').getByRole('button', { name: 'Sami' }).click();
     await page.getByText('Full Team Stats').click();
     const [team, stats] = [page.locator('app-team'), page.locator('app-team-stats')];
-    await expect(stats).toBeVisible();
+    // Wait for the figures, as a person would. The browser doesn't know the new page in its first milliseconds, and
+    // would go back two pages at once.
+    await expect(stats.locator('tbody tr').first()).toBeVisible();
     await page.goBack();
     await expect(stats).toBeHidden();
     await expect(team).toBeVisible();

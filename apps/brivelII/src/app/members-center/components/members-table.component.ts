@@ -285,7 +285,7 @@ export class MembersTableComponent implements OnInit {
     );
   }
 
-  /** Opens a member's page beside the table. If it is already open, it is closed. */
+  /** Opens a member's page beside the table. */
   protected async openMember(member: Contact): Promise<void> {
     const { table } = this;
     const isTableInUse = table.isToolPageOpen() || !!this.editor.editedField();
@@ -293,10 +293,8 @@ export class MembersTableComponent implements OnInit {
     const canOpen = await table.pane.canLeave();
     if (!canOpen) return;
 
-    const wasOpen = table.openMemberId() === member.userAccountId;
-    const isSelected = table.selectedIds().has(member.userAccountId);
-    table.openMemberId.set(0);
-    if (wasOpen || isSelected) return;
+    const isAlreadyOpen = table.openMemberId() === member.userAccountId;
+    if (isAlreadyOpen) return;
 
     table.openMemberId.set(member.userAccountId);
     const isApplicant = this.isWaitingRoom() && !!member.address.waitingData;
