@@ -272,8 +272,8 @@ export class Chats {
   }
 
   /**
-   * Removes somebody who is no longer a child’s guardian from the child’s chats and groups. Coaches of the child stay in
-   * the groups.
+   * Removes somebody who is no longer a child’s guardian from the child’s chats and groups, and from groups of parents
+   * of the child’s teams. Coaches of the child stay in the groups.
    */
   removeFormerGuardian(child: Member, guardianId: number): void {
     const { club, userAccountId: childId, roles } = child;
@@ -285,13 +285,34 @@ export class Chats {
       const isOneToOne = chat.record.conversationType === 'Standard';
       const isChildsChat = isOneToOne
         ? writersOf(chat).some(({ userAccountId }) => userAccountId === childId)
-        : isUserInChat(chat, childId) && !isCoach;
+        : !isCoach && (isUserInChat(chat, childId) || this.isForParentsOfTeam(chat, child, guardian));
       const readers = isOneToOne ? guardiansIn(chat) : chat.members;
       const formerGuardian = readers.find(({ userAccountId }) => userAccountId === guardianId);
       if (isChildsChat && formerGuardian) {
         this.removeUnlessNeeded(chat, formerGuardian);
       }
     }
+  }
+
+  /**
+   * Whether all others in a group are parents and coaches of one of the child’s teams, so that it is about the children
+   * there. Teams in which the former guardian still has a place don’t count.
+   */
+  private isForParentsOfTeam(chat: Chat, child: Member, formerGuardian: Member | undefined): boolean {
+    const formerTeamIds = child.roles
+      .map(({ teamId }) => teamId)
+      .filter((id) => !formerGuardian?.roles.some(({ teamId }) => teamId === id));
+    const others = chat.members.filter(
+      (member) => isInConversation(member) && member.userAccountId !== formerGuardian?.userAccountId,
+    );
+    return formerTeamIds.some((id) =>
+      others.every(({ userAccountId }) => {
+        const role = this.world
+          .membership(child.club, userAccountId)
+          ?.roles.find(({ teamId }) => teamId === id);
+        return role?.name === 'Guardian' || !!role?.isManager;
+      }),
+    );
   }
 
   /** Removes parents from the chats of children who have turned 18. The parents can still read the earlier messages. */

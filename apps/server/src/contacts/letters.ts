@@ -1,4 +1,4 @@
-import type { Language, LetterTemplate, RecipientDetails } from '../letters';
+import { type Language, type LetterTemplate, LocaleFormatter, type RecipientDetails } from '../letters';
 
 interface DecisionLetterValues extends RecipientDetails {
   /** The first name of the person whose membership the letter is about. */
@@ -32,29 +32,40 @@ export const decisionLetters: Record<'accepted' | 'declined', LetterTemplate<Dec
   },
 };
 
+interface RegistrationLetterValues extends RecipientDetails {
+  link: string;
+  /**
+   * The names of the other people in the form, such as the reader’s children. A child may have filled in the form, so a
+   * parent has to learn whom it is about.
+   */
+  others: string[];
+}
+
 /** Welcomes people who have registered, and don’t have to wait to be accepted. */
-export const welcomeLetter: LetterTemplate<RecipientDetails & { link: string }> = {
-  en: ({ name, club, link, address }) => ({
+export const welcomeLetter: LetterTemplate<RegistrationLetterValues> = {
+  en: ({ name, club, link, address, others }) => ({
     subject: `Welcome to ${club}`,
-    text: `Hello ${name}, welcome to ${club}! Open ${link} and log in with this email address: ${address}`,
+    text: `Hello ${name}, welcome to ${club}! ${others.length ? `This is about the registration for ${listNames('en', others)}. If you don’t know about it, please tell the club. ` : ''}Open ${link} and log in with this email address: ${address}`,
   }),
-  es: ({ name, club, link, address }) => ({
+  es: ({ name, club, link, address, others }) => ({
     subject: `Te damos la bienvenida a ${club}`,
-    text: `Hola, ${name}: te damos la bienvenida a ${club}. Abre ${link} y entra con este correo: ${address}`,
+    text: `Hola, ${name}: te damos la bienvenida a ${club}. ${others.length ? `Te escribimos por la inscripción de ${listNames('es', others)}. Si no sabes nada de ella, avisa al club. ` : ''}Abre ${link} y entra con este correo: ${address}`,
   }),
 };
 
 /** Confirms a registration that the club still has to accept. */
-export const registeredLetter: LetterTemplate<RecipientDetails & { link: string }> = {
-  en: ({ name, club, link, address }) => ({
+export const registeredLetter: LetterTemplate<RegistrationLetterValues> = {
+  en: ({ name, club, link, address, others }) => ({
     subject: `${club} has received a registration`,
-    text: `Hello ${name}, ${club} has received a registration with your email address, and still has to accept it. We’ll let you know when it does. To check on the registration, open ${link} and log in with this email address: ${address}`,
+    text: `Hello ${name}, ${club} has received a registration ${others.length ? `for ${listNames('en', others)} ` : ''}with your email address, and still has to accept it. We’ll let you know when it does. If you don’t know about this registration, please tell the club. To check on it, open ${link} and log in with this email address: ${address}`,
   }),
-  es: ({ name, club, link, address }) => ({
+  es: ({ name, club, link, address, others }) => ({
     subject: `${club} ha recibido una inscripción`,
-    text: `Hola, ${name}: ${club} ha recibido una inscripción con tu correo y aún tiene que aceptarla. Te avisaremos en cuanto lo haga. Para ver cómo va, abre ${link} y entra con este correo: ${address}`,
+    text: `Hola, ${name}: ${club} ha recibido una inscripción ${others.length ? `de ${listNames('es', others)} ` : ''}con tu correo y aún tiene que aceptarla. Te avisaremos en cuanto lo haga. Si no sabes nada de esta inscripción, avisa al club. Para ver cómo va, abre ${link} y entra con este correo: ${address}`,
   }),
 };
+
+const listNames = (language: Language, names: readonly string[]) => new LocaleFormatter(language).list(names);
 
 /**
  * A requested change of the email address or phone numbers with which somebody signs in, as letters and pages show it.

@@ -144,6 +144,33 @@ it('removes a guardian from the club and from the child’s groups, unless they 
   expect(world.membership(club, karim.userAccountId)).toBeUndefined();
 });
 
+it('removes a former guardian from the group of the team’s parents, but not from his other groups', async () => {
+  const { world, child, noor, karim, member, accept, remove } = setUp();
+  await accept();
+  const [{ teamId }] = child.roles as [(typeof child.roles)[0]];
+  const team = world.members(club).filter(({ roles }) => roles.some((role) => role.teamId === teamId));
+  const idsOfRole = (name: string) =>
+    team
+      .filter(({ roles }) => roles.some((role) => role.teamId === teamId && role.name === name))
+      .map(({ userAccountId }) => userAccountId);
+  const bo = world.personNamed('Bo Li').userAccountId;
+  const start = (ids: number[]) => chatsOf(world).startChat(club, ids, { conversationType: 'Group' });
+  const groups = [
+    start([...idsOfRole('Coach'), ...idsOfRole('Guardian')]),
+    start([karim.userAccountId, noor.userAccountId, bo]),
+  ];
+  const ownTeam = world.teamsOf(club).find(({ name }) => name === 'Men’s 1sts')!;
+  world.assignToTeam(member, ownTeam.teamId, 'Player');
+  const findGroupsOf = ({ userAccountId }: Account) =>
+    groups.map(({ members }) =>
+      members.some((other) => other.userAccountId === userAccountId && other.removedDateTimestamp === -1),
+    );
+  expect(findGroupsOf(karim)).toEqual([true, true]);
+  await remove();
+  expect(findGroupsOf(karim)).toEqual([false, true]);
+  expect(findGroupsOf(noor)).toEqual([true, true]);
+});
+
 it('ends a calendar link when its owner is no longer an accepted guardian', async () => {
   const { world, child, karim, member, accept, remove } = setUp();
   await accept();

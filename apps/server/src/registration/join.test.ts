@@ -476,6 +476,19 @@ it('accepts a child whom a member adds, unless the club wants to approve new chi
   ]);
 });
 
+it('tells the adult whom a teenager has named as guardian who has registered', () => {
+  const { world, save } = setUp();
+  const year = new Date().getFullYear() - 15;
+  const lia = person('Lia www.shop.example', 'lia@people.example', { dateOfBirth: `01/01/${year}` });
+  save('one', [lia], [person('Ana', 'ana@people.example')]);
+  expect(world.outbox.letters.map(({ to, text }) => [to, text])).toEqual([
+    [
+      'ana@people.example',
+      expect.stringMatching(/^Hello Ana, .* has received a registration for Lia with your/),
+    ],
+  ]);
+});
+
 it('shows a team’s public registration page without names and without children', () => {
   const { world, paths } = setUp();
   const team = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;

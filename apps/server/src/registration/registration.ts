@@ -164,10 +164,9 @@ export class Registration {
     }
     // The letter says whether the club still has to accept somebody. Even if the parents are members already, a new
     // child may have to wait.
-    const isAnybodyWaiting = [registrant, ...players.map(({ account }) => account)].some((person) =>
-      this.isWaiting(person),
-    );
-    sendRegistrationLetter(sender, registrant, isAnybodyWaiting);
+    const accounts = players.map(({ account }) => account);
+    const isAnybodyWaiting = [registrant, ...accounts].some((person) => this.isWaiting(person));
+    sendRegistrationLetter(sender, registrant, accounts, isAnybodyWaiting);
   }
 
   /** Shows the new people in the apps of the administrators. */

@@ -39,9 +39,19 @@ function findWelcomeSettings(
   return labelWithEmail.registrationSettings ?? {};
 }
 
-/** Tells the person who registered how to open the club in the app, and whether the club still has to accept somebody. */
-export function sendRegistrationLetter(sender: Sender, { userAccountId }: Account, isWaiting: boolean): void {
+/**
+ * Tells the person who registered how to open the club in the app, and whether the club still has to accept somebody. If
+ * a child has registered, its guardian gets this letter.
+ */
+export function sendRegistrationLetter(
+  sender: Sender,
+  { userAccountId }: Account,
+  players: readonly Account[],
+  isWaiting: boolean,
+): void {
   const link = `${sender.world.origin}/welcome?club=${sender.club}`;
+  const otherPlayers = players.filter((player) => player.userAccountId !== userAccountId);
+  const others = otherPlayers.map(({ firstName }) => greetingName(sender, firstName));
   const letter = isWaiting ? registeredLetter : welcomeLetter;
-  sendLetter(sender, [userAccountId], letter, { link }, { invites: true });
+  sendLetter(sender, [userAccountId], letter, { link, others }, { invites: true });
 }
