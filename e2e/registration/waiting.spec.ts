@@ -157,6 +157,11 @@ test.describe('a new club', () => {
       }
     }
     await expect(mother.getByRole('heading', { name: 'You’re in!' })).toBeVisible();
+
+    // The message may be about an allergy, so the child’s managers can still read it.
+    const { userAccountId: leoId } = world.personNamed('Leo Ruiz');
+    await founder.goto(`/app/contacts/open/${leoId}`);
+    await expect(founder.getByText('Ana: We live next door.')).toBeVisible();
   });
 });
 

@@ -17,6 +17,7 @@ import { clubMembershipOf, parseGender } from '@common/members';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { CheckboxCustomEvent, ToggleCustomEvent } from '@ionic/angular';
 import { TranslatePipe } from '@ngx-translate/core';
+import { describeFamilyOfApplicant } from '../data/applicants';
 import { MemberContactService } from '../data/member-contact.service';
 import { mergeNotes } from '../data/member-page';
 import { MemberProfileService } from '../data/member-profile.service';
@@ -63,6 +64,16 @@ export class MemberDetailsComponent {
       this.labels.isContactLabelManager(reader.addressLabels, [contactLabelId], readerWithoutAdminRights),
     );
     return managedTeams.map(({ name }) => name).join(', ');
+  });
+  /**
+   * What the family wrote to the club when it asked to join. In a club without a registration form, this is often the
+   * only place where parents have mentioned an allergy.
+   */
+  protected readonly joiningMessage = computed(() => {
+    const member = this.view.contact();
+    const findGuardian = (id: number) =>
+      this.view.guardians().find(({ userAccountId }) => userAccountId === id);
+    return member && describeFamilyOfApplicant(member, findGuardian).message;
   });
   /** Whether to show if the member has agreed to the terms of the national hockey association. */
   protected readonly showEhParticipation = computed(
