@@ -79,10 +79,27 @@ it('sends each member the calendar of their family and of the teams that they ma
   expect((await teams('Gwenllian Prys-Abercrombie')).size).toBe(8);
 });
 
-it('invites nobody who has no team', async () => {
-  const { ask } = setUp();
-  const known = async () => (await ask('Tomasz Quill', 'syncEvents', { syncTimestamp: -1 })).eventFixtures;
-  expect([await known(), await known()]).toEqual([[], []]);
+it('invites members without a team only to the events for the whole club', async () => {
+  const { ask, id, team, world } = setUp();
+  const eventsFor = async (name: string) => {
+    const { eventFixtures } = await ask(name, 'syncEvents', { syncTimestamp: -1 });
+    return eventFixtures.filter(({ startDate }) => startDate > Date.now());
+  };
+  const events = await eventsFor('Tomasz Quill');
+  expect(events.map(({ title }) => title)).toContain('Winter ball');
+  for (const { eventType, contactLabelIds } of events) {
+    expect(eventType).toBe('Social');
+    expect(contactLabelIds).toEqual(expect.arrayContaining([team('Seniors'), team('Juniors')]));
+  }
+
+  // She leaves her only team.
+  const wren = world.membership('saltmarsh', id('Wren Ito'))!;
+  expect(wren.roles).toHaveLength(1);
+  const { addressLabelId } = wren.roles[0]!;
+  await ask(manager, 'unLabelUser', { addressLabelId, targetUserId: id('Wren Ito'), contactLabelId: 0 });
+  const titles = (await eventsFor('Wren Ito')).map(({ title }) => title);
+  expect(titles).toContain('Winter ball');
+  expect(titles).not.toContain('Training');
 });
 
 it('always has an unanswered next match in the demo data, at every hour of the week', () => {
@@ -994,6 +1011,8 @@ it('does not remind anyone about a full event, since it accepts no more answers'
     const { id, change, world } = setUp();
     const at = { world, club: 'saltmarsh' };
     const ball = [...eventsOf(world)('saltmarsh').values()].find(({ title }) => title === 'Winter ball')!;
+    const emeka = calendarOf(world, 'saltmarsh').inviteesOf(ball).get(id('Emeka Williams'))!;
+    Object.assign(emeka, { responseType: null });
     const finalPrompt = Date.now() + DAY_MS;
     const spacesAvailable = countPlacesTakenAt(ball.eventFixtureId, at) + left;
     change(ball, { firstPrompt: -1, finalPrompt, spacesAvailable });
@@ -1574,6 +1593,8 @@ it('frees the event places of people who leave the club, or whose last team in a
   const ended = team('Women’s 2nds');
   wren.roles = wren.roles.filter(({ teamId }) => teamId === ended);
   expect(wren.roles).toHaveLength(1);
+  // Without any group, she would still be invited to events for the whole club.
+  world.assignToTeam(wren, team('Committee'), 'Member');
   await ask(administrator, 'deleteContactLabel', { contactLabelId: ended });
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(coach) });
   // Members with another team are still invited through that team.

@@ -36,7 +36,6 @@ import { inviteesWithoutAnswer, removeEventQuestions } from './reminders';
 import {
   followsMatch,
   isEventManager,
-  membersOfInvitedTeams,
   notifyCalendarListeners,
   sendableEvent,
   sharedEventIdsOf,
@@ -360,7 +359,7 @@ function inviteTeams(
   previousEvent: StoredEvent,
   previousInvitees: ReadonlyMap<number, EventUser>,
 ): void {
-  const members = membersOfInvitedTeams(view.calendar, event);
+  const members = view.calendar.membersOfInvitedTeams(event);
   const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
   const guests = [...previousInvitees.values()]
     .filter((invitee) => !memberIds.has(invitee.userAccountId) && staysAsGuest(view, previousEvent, invitee))

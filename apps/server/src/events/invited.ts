@@ -25,13 +25,7 @@ import type { Member } from '../world';
 import { removeFromEventChat } from './event-chats';
 import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
 import { notifyOfAnswer, removeEventQuestions } from './reminders';
-import {
-  isEventManager,
-  membersOfInvitedTeams,
-  sendableEvent,
-  type StoredEvent,
-  withEditedDate,
-} from './state';
+import { isEventManager, sendableEvent, type StoredEvent, withEditedDate } from './state';
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
 
@@ -286,9 +280,9 @@ function isNewsForManagers(
 /** Invites a member to an event. Members of other teams are invited as guests. */
 function inviteMember({ calendar }: EventView, event: StoredEvent, member: Member): EventUser {
   const invitee = { ...calendar.addInvitee(event, member), player: true };
-  const isOnInvitedTeam = membersOfInvitedTeams(calendar, event).some(
-    ({ userAccountId }) => userAccountId === member.userAccountId,
-  );
+  const isOnInvitedTeam = calendar
+    .membersOfInvitedTeams(event)
+    .some(({ userAccountId }) => userAccountId === member.userAccountId);
   return isOnInvitedTeam ? invitee : { ...invitee, roleInTeam: 'Guest' };
 }
 
@@ -515,7 +509,7 @@ function resetInvitees(
   const isVisibleMatch =
     event.eventType === 'Fixture' && isUpcoming(event) && calendar.isVisibleToInvitees(event);
 
-  const members = membersOfInvitedTeams(calendar, event);
+  const members = calendar.membersOfInvitedTeams(event);
   const memberIds = new Set(members.map(({ userAccountId }) => userAccountId));
   const guests = [...previousInvitees.values()].filter((invitee) => {
     const hasPaid = !!paymentTimes?.get(invitee.userAccountId);

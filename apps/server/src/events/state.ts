@@ -2,6 +2,7 @@ import {
   freePlacesLeft,
   isExistingEvent,
   isInvitedRole,
+  isNewMemberGroup,
   isSelected,
   isUpcoming,
   isVisibleToInvitees,
@@ -11,7 +12,7 @@ import type { ServerOnly } from '@common/visibility';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { areaState } from '../area-state';
-import { membersOfTeams, withTeamsBelow } from '../contacts/records';
+import { labelsOf, withTeamsBelow } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
 import type { Member, World } from '../world';
@@ -83,7 +84,7 @@ export class Calendar {
     const storedInvitees = this.inviteesByEvent.get(event.eventFixtureId);
     if (storedInvitees) return storedInvitees;
 
-    const demoInvitees = createDemoInvitees(this, event, membersOfInvitedTeams(this, event));
+    const demoInvitees = createDemoInvitees(this, event, this.membersOfInvitedTeams(event));
     return this.storeInvitees(event.eventFixtureId, demoInvitees);
   }
 
@@ -287,13 +288,33 @@ export class Calendar {
   }
 
   /** Whether somebody was invited because of a team, and is no longer on any invited team. */
-  hasLostInvitation(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
-    const invitee = this.inviteesOf(event).get(userAccountId);
+  hasLostInvitation(event: StoredEvent, member: Member): boolean {
+    const invitee = this.inviteesOf(event).get(member.userAccountId);
     if (!invitee || invitee.roleInTeam === 'Guest') return false;
 
+    return !this.isInAnyTeam(member, this.invitedTeamIds(event));
+  }
+
+  /** The members whom an event invites because of their team. Guests aren’t included. */
+  membersOfInvitedTeams(event: StoredEvent): Member[] {
     const invitedTeamIds = this.invitedTeamIds(event);
-    const isOnInvitedTeam = !waiting && roles.some(({ teamId }) => invitedTeamIds.has(teamId));
-    return !isOnInvitedTeam;
+    return this.world.members(this.club).filter((member) => this.isInAnyTeam(member, invitedTeamIds));
+  }
+
+  /**
+   * Whether an accepted member is in one of these teams. Members without a team count as new members, so that they are
+   * invited to the events for the whole club.
+   */
+  private isInAnyTeam({ roles, waiting }: Member, teamIds: ReadonlySet<number>): boolean {
+    if (waiting) return false;
+    if (roles.some(({ teamId }) => teamIds.has(teamId))) return true;
+
+    const hasTeam = roles.some(({ teamId }) => this.world.teams.has(teamId));
+    const isForNewMembers = () =>
+      labelsOf(this.world, this.club).some(
+        (label) => teamIds.has(label.contactLabelId) && isNewMemberGroup(label),
+      );
+    return !hasTeam && isForNewMembers();
   }
 
   markAsEdited(event: StoredEvent): StoredEvent {
@@ -355,13 +376,10 @@ export class Calendar {
   }
 
   /** Whether a member is invited. This is faster than `inviteesOf`, which also makes up answers for the demo. */
-  isInvited(event: StoredEvent, { userAccountId, roles, waiting }: Member): boolean {
+  isInvited(event: StoredEvent, member: Member): boolean {
     const storedInvitees = this.inviteesByEvent.get(event.eventFixtureId);
-    if (storedInvitees) return storedInvitees.has(userAccountId);
-    if (waiting || !roles.length) return false;
-
-    const invitedTeamIds = this.invitedTeamIds(event);
-    return roles.some(({ teamId }) => invitedTeamIds.has(teamId));
+    if (storedInvitees) return storedInvitees.has(member.userAccountId);
+    return this.isInAnyTeam(member, this.invitedTeamIds(event));
   }
 }
 
@@ -515,7 +533,3 @@ export function selectedUserIdsOf({ world, club }: ClubContext, eventFixtureId: 
 }
 
 export type ClubContext = Pick<Calendar, 'world' | 'club'>;
-
-/** The members whom an event invites because of their team. Guests aren’t included. */
-export const membersOfInvitedTeams = (clubContext: ClubContext, event: StoredEvent): Member[] =>
-  membersOfTeams(clubContext, event.contactLabelIds, { includeTeamsBelow: invitesTeamsBelow(event) });
