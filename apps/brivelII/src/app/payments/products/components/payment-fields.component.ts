@@ -18,6 +18,7 @@ import { GoCardlessService } from '@app/payments/accounts/data/go-cardless.servi
 import { StripeAccountService } from '@app/payments/accounts/data/stripe-account.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
+import { MoneyService } from '@app/platform/data/money.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.component';
 import { currencySymbol } from '@app/shared/data/texts';
@@ -74,6 +75,7 @@ export class PaymentFieldsComponent {
   private readonly goCardless = inject(GoCardlessService);
   private readonly forms = inject(ProductFormService);
   private readonly modals = inject(ModalService);
+  private readonly money = inject(MoneyService);
   private readonly tutorials = inject(TutorialOpenerService);
 
   /** The id of the form, so that a button elsewhere on the page can submit it. */
@@ -368,6 +370,25 @@ export class PaymentFieldsComponent {
     const haveDatesChanged = dueDates.join() !== storedDates.join();
     return this.paymentDetailForm().dirty || haveDatesChanged;
   }
+
+  /**
+   * What members pay in all, and in each instalment. A treasurer who enters a total of £100 and then ten instalments of
+   * £10 has to notice that the total is now £190. Undefined if the instalments aren’t complete.
+   */
+  protected readonly planPrices = computed(() => {
+    const { cost, instalmentCost, totalCost, isValid } = this.values();
+    const laterPayments = this.getInstalmentCount() - 1;
+    if (!isValid || !this.parseAmount(instalmentCost)) return undefined;
+
+    const format = (amount: string) =>
+      this.money.format(this.parseAmount(amount), this.localProduct.currency, true);
+    return {
+      total: format(totalCost),
+      first: format(cost),
+      later: format(instalmentCost),
+      count: laterPayments,
+    };
+  });
 
   /** Whether the later instalments alone cost more than the total, so that the first one would be negative. */
   protected isFirstInstalmentNegative(): boolean {

@@ -24,6 +24,7 @@ import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { PaymentStringPipe } from '@app/shared/pipes/payment-string.pipe';
 import { selectContact } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
+import { planTotal } from '@common/invoices';
 import { fullName, isLive } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -125,7 +126,8 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   protected readonly paymentTerms = computed(() =>
     getPaymentTerms(this.product(), this.productInBasket(), this.quantity()),
   );
-  protected readonly totalCost = computed(() => this.paymentTerms().cost);
+  /** The price with all instalments. */
+  protected readonly totalCost = computed(() => planTotal(this.paymentTerms()));
   protected readonly optionPlaceholder = computed(
     () => this.product().displayOptions?.selectionPrompt || this.language.text('productEditor.pleaseSelect'),
   );
