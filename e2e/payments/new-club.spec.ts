@@ -67,7 +67,9 @@ test('the founder of a club creates a season and products, sells them, and sees 
   await field(payment, '1st instalment cost (£)').fill('40');
   await field(payment, 'Next instalment costs').fill('40');
   await expect(field(payment, 'Total cost (£)')).toHaveValue('120.00');
-  await expect(payment.getByText('Members pay £120 in all: £40 first, then 2 payments of £40.')).toBeVisible();
+  await expect(
+    payment.getByText('Members pay £120 in all: £40 first, then 2 payments of £40.'),
+  ).toBeVisible();
   await button(payment, 'Next').click();
   await button(overview, 'Add').click();
   await page.getByLabel('Another reason').fill('Students');
