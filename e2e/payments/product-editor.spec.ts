@@ -31,13 +31,15 @@ test('an administrator creates a product, and promotes it in the newsfeed', asyn
   await overview.getByRole('button', { name: 'Add', exact: true }).click();
   await page.getByText('Student', { exact: true }).click();
   const concessions = page.locator('app-concessions');
+  // Members can choose between this and the ball itself, so the ball itself needs a name, too.
+  await concessions.getByRole('textbox', { name: 'Display name', exact: true }).first().fill('Size 5');
   await concessions.getByRole('textbox', { name: 'Cost (£)', exact: true }).fill('9');
   await concessions.getByRole('button', { name: 'Confirm', exact: true }).click();
   await expect(overview.getByText('£9', { exact: true })).toBeVisible();
   await overview.getByRole('button', { name: 'Create Product', exact: true }).click();
 
   await expect(page.locator('app-products').getByText('Training ball', { exact: true })).toBeVisible();
-  expect(saved()).toMatchObject({ cost: 12.5, concessionaryProducts: [{ cost: 9 }] });
+  expect(saved()).toMatchObject({ cost: 12.5, displayName: 'Size 5', concessionaryProducts: [{ cost: 9 }] });
   // The product was saved. Going back must not open its form again.
   await page.goBack();
   await expect(page).toHaveURL(/\/manage$/);

@@ -1,4 +1,4 @@
-import { Component, computed, input, viewChild } from '@angular/core';
+import { Component, computed, input, signal, viewChild } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ConcessionType } from '@common/wire/payments/products';
@@ -16,6 +16,19 @@ import { EditorStep } from './editor-step';
   template: `
     <app-step-header [title]="textPrefix() + 'addConcessions'" (back)="back()" />
     <ion-content>
+      @if (productType() === 'fixed') {
+        <section class="card fields">
+          <h2>{{ product?.title }}</h2>
+          <p class="soft">{{ 'productEditor.productIsOption' | translate: { title: product?.title } }}</p>
+          <ion-input
+            labelPlacement="stacked"
+            maxlength="80"
+            [label]="'productEditor.displayName' | translate"
+            [value]="displayName()"
+            (ionInput)="displayName.set($event.detail.value ?? '')"
+          />
+        </section>
+      }
       <app-concession-rows
         [allConcessions]="allConcessions()"
         [allContactLabels]="allContactLabels()"
@@ -33,6 +46,7 @@ import { EditorStep } from './editor-step';
       </ion-toolbar>
     </ion-footer>
   `,
+  styleUrl: './product-steps.css',
 })
 export class ConcessionsComponent extends EditorStep {
   readonly allConcessions = input.required<ConcessionType[]>();
@@ -42,17 +56,32 @@ export class ConcessionsComponent extends EditorStep {
   /** If given, the page opens with a new concession of this name. */
   readonly selectedConcession = input<string>();
 
+  protected readonly product = this.forms.fullProduct.value;
+  /** The name, such as a size, under which members can choose the product itself among its options. */
+  protected readonly displayName = signal(this.product?.displayName ?? '');
   protected readonly textPrefix = computed(() => concessionTextPrefix(this.productType()));
   protected readonly concessionRows = viewChild.required(ConcessionRowsComponent);
 
   protected async saveAllConcessions(): Promise<void> {
     const areSaved = await this.concessionRows().saveAllConcessions();
     if (areSaved) {
+      this.saveDisplayName();
       await this.stack.pop();
     }
   }
 
+  private saveDisplayName(): void {
+    const product = this.forms.fullProduct.value;
+    if (product && this.hasNewDisplayName()) {
+      this.forms.fullProduct.next({ ...product, displayName: this.displayName() });
+    }
+  }
+
+  private hasNewDisplayName(): boolean {
+    return this.displayName() !== (this.product?.displayName ?? '');
+  }
+
   protected hasChanges(): boolean {
-    return this.concessionRows().hasChanges();
+    return this.concessionRows().hasChanges() || this.hasNewDisplayName();
   }
 }
