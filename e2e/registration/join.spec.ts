@@ -168,7 +168,17 @@ test('a mother registers two children on a bad connection, and nobody is registe
   await page.getByLabel('First name').fill('Mia');
   const birthday = page.getByRole('group', { name: 'Date of birth' });
   await birthday.getByLabel('Day').selectOption('5');
-  // The mother looks up something in another app, and the phone reloads the page. The form must keep its content.
+  await page.keyboard.press('Tab');
+  // The battery dies, so the app can’t store anything when the page is closed. The form must keep its content.
+  await page.evaluate(() => {
+    const storedValues = { ...sessionStorage };
+    const undoChanges = () => {
+      sessionStorage.clear();
+      Object.assign(sessionStorage, storedValues);
+    };
+    addEventListener('pagehide', undoChanges);
+    document.addEventListener('visibilitychange', undoChanges);
+  });
   await page.reload();
   await expect(page.getByLabel('First name')).toHaveValue('Mia');
   await expect(birthday.getByLabel('Day')).toHaveValue('5');

@@ -60,6 +60,8 @@ export class RegistrationDraftService {
     this.earlierRegistration = isLeftUnfinished ? storedRegistration : storedRegistration?.earlier;
     addEventListener('pagehide', () => this.storeRegistration());
     document.addEventListener('visibilitychange', () => this.storeRegistration());
+    // If the battery dies or the browser crashes, the page is closed without any event.
+    document.addEventListener('focusout', () => this.storeRegistration());
   }
 
   /** Sets the function that returns what is typed on the open page. */
