@@ -7,6 +7,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { canWithdrawOrder, isOwed } from '@common/invoices';
 import { firstDefinedValue } from '@common/loadable';
+import { guardianIdsOf } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { withTimeout } from '@common/wait';
@@ -84,9 +85,11 @@ export class UnpaidOrdersService {
       amount: this.money.format(total, unpaidOrders[0]!.currency),
       name: titles.join(', '),
     };
+    const { addressBookId } = this.account.clubService.getCurrentClub();
+    const hasGuardian = guardianIdsOf(this.account.getCurrentUser(), addressBookId).length > 0;
     return this.alerts.confirm(
       'unpaidWish.header',
-      this.language.text('unpaidWish.text', values),
+      this.language.text(hasGuardian ? 'unpaidWish.textForChild' : 'unpaidWish.text', values),
       'unpaidWish.takeBack',
       'unpaidWish.keep',
     );
