@@ -602,7 +602,13 @@ const helpSubjects: Record<string, [title: string, topics: Topic[]]> = {
           'Hang it at the gate.',
           'Visitors point their camera at it.',
         ],
-        questions: [['Who sees the list?', 'Only the people the club has chosen.']],
+        questions: [
+          ['Who sees the list?', 'Only the people the club has chosen.'],
+          [
+            'Can visitors check in on our tablet?',
+            'Yes. Open the venue’s address in the tablet’s browser, and don’t log in there.',
+          ],
+        ],
       },
       {
         key: 'strivo',

@@ -6,15 +6,26 @@ export default [
     title: 'clubTools.tools.kestro',
     icon: 'qr-code-outline',
     tool: 'kestro',
+    askInstead: 'administrator',
     words: `
       visitors, who was there on the 12th, check in at the gate, poster with a code,
-      sign for the entrance, tablet at the entrance, visitor list, contact tracing,
+      sign for the entrance, visitor list, contact tracing,
       who is at the ground, visitor log, register visitors, who entered, entrance, gate,
       qr code at the door, attendance of visitors, who was here two weeks ago, check in people,
-      guest list, access control, tablet,
+      guest list, access control,
       visitantes, quién estuvo el día 12, registro en la entrada, cartel con código,
       lista de visitantes, quién está en el campo, registrar visitantes, entrada, control de acceso,
-      quién vino hace dos semanas, código en la puerta, tableta
+      quién vino hace dos semanas, código en la puerta
+    `,
+  },
+  {
+    name: 'checkInTablet',
+    icon: 'qr-code-outline',
+    tool: 'kestro',
+    isHelp: true,
+    words: `
+      tablet at the entrance, tablet at the gate, check in on a tablet, ipad, shared device, visitors type their name,
+      tableta en la entrada, registro con tableta, dispositivo compartido
     `,
   },
   {
@@ -23,7 +34,7 @@ export default [
     tool: 'kestro',
     isHelp: true,
     words: `
-      visitor without a phone, check in by name, no smartphone, check in on a tablet,
+      visitor without a phone, check in by name, no smartphone,
       person without a phone, no mobile, old person without phone, enter a visitor by hand,
       visitante sin móvil, registrar por el nombre, sin teléfono, persona sin teléfono, apuntar a mano
     `,

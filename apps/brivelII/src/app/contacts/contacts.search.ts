@@ -58,10 +58,10 @@ export default [
     askInstead: 'administrator',
     words: `
       invitation link, join code, qr code to join, poster, how can people join, sign-up link,
-      registration link, recruit, link for new members, how can new players join, share club link,
+      invite a friend, my friend wants to join, registration link, recruit, link for new members, how can new players join, share club link,
       let people join, link for a flyer,
       enlace de invitación, código para apuntarse, cómo se apunta la gente, cartel,
-      enlace de inscripción, enlace para nuevos, compartir enlace, que se apunte la gente
+      invitar a un amigo, mi amiga quiere apuntarse, enlace de inscripción, enlace para nuevos, compartir enlace, que se apunte la gente
     `,
   },
 ] satisfies SearchEntry[];

@@ -46,15 +46,27 @@ export default [
     `,
   },
   {
+    name: 'linkFamily',
+    icon: 'people-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    words: `
+      link a child to a parent, connect a child with a parent, add a guardian to a child, child without a guardian,
+      siblings with the same email address, family shares an email address, member has no email,
+      vincular a un hijo con su madre, añadir un tutor a un niño, niño sin tutor, hermanos con el mismo correo,
+      la familia comparte el correo, miembro sin correo electrónico
+    `,
+  },
+  {
     name: 'familyLinks',
     icon: 'people-outline',
     tool: 'membersCenter',
     isHelp: true,
     words: `
       remove a parent, remove guardian, take away a guardian’s access, unlink a child, family links,
-      parents have separated, wrong guardian, connect a child with a parent, change the guardian,
+      parents have separated, wrong guardian, change the guardian,
       quitar un tutor, quitar a un padre, quitar a una madre, padres separados, tutor equivocado,
-      vincular a un hijo con su madre, cambiar el tutor
+      cambiar el tutor
     `,
   },
   {

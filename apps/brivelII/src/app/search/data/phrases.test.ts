@@ -34,6 +34,8 @@ const [{ default: en }, { default: es }] = await Promise.all([
 const phrases = {
   administrator: `
     familyLinks: remove a guardian; quitar un tutor
+    linkFamily: link a child to the mother; siblings share an email; vincular a un niño con su madre
+    linkFamily: hermanos con el mismo correo
     season: rollover
     makeCoach: give someone admin for juniors
     deleteMember: kick someone out
@@ -110,7 +112,8 @@ const phrases = {
     products or sellTickets: tickets for a dinner with two prices
     emailReports or readReceipts: who has read my email; quién ha leído el correo
     checkIn: who was at the club on the 12th; print a sign for the entrance; list of visitors
-    checkIn: quién estuvo en el club; visitor log; register visitors; tablet at the door; control de acceso
+    checkIn: quién estuvo en el club; visitor log; register visitors; control de acceso
+    checkInTablet: tablet at the door; visitors check in on our tablet; tableta en la entrada
     checkInByHand: visitor has no phone; check somebody in by name
     sponsors or websiteSponsors: add a sponsor; sponsor logo; añadir patrocinador
     phoneCalendar: sync with google calendar; calendar on my iphone
@@ -247,6 +250,7 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    joinLink: invite a friend; invitar a un amigo
     whoRunsClub: overcharged
     leaveClub: desapuntarme
     joinWithCode: rejoin
