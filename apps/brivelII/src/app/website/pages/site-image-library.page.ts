@@ -13,6 +13,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { toSafeImageUrl } from '@app/platform/data/urls';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService } from '@app/session/data/club.service';
@@ -32,6 +33,8 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
+
+const DELETED_TOAST_MS = 8000;
 
 /** The website's picture library, to upload and select pictures. Returns the selected pictures in their order. */
 @Component({
@@ -55,6 +58,7 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
   protected readonly images = inject(WebImagesService);
   private readonly language = inject(LanguageService);
   private readonly moreInfo = inject(MoreInfoService);
+  private readonly toasts = inject(ToastService);
 
   readonly imageBlockData = input<SiteImage[]>();
   readonly singleImage = input.required<boolean>();
@@ -170,6 +174,10 @@ export class SiteImageLibraryComponent extends FormScreen<SiteImage[]> {
     const isDeleted = await this.images.deleteImage(image);
     if (isDeleted) {
       this.removeImage(image);
+      void this.toasts.presentTimedToast('website.images.staysOnPages', {
+        duration: DELETED_TOAST_MS,
+        position: 'top',
+      });
     }
   }
 
