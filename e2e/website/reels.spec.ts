@@ -43,10 +43,7 @@ test('a webmaster approves a member’s request, and visitors see the story firs
   ask(server.world);
   const item = await openRequest(page);
   await expect(item.getByText('We need buyers!')).toBeVisible();
-  const approve = item.getByRole('button', { name: 'Approve' });
-  await expect(approve).toBeDisabled();
-  await item.getByLabel('Day').fill('2030-01-01');
-  await approve.click();
+  await item.getByRole('button', { name: 'Approve' }).click();
   await expect(item).toHaveCount(0);
   await page.locator('ion-segment-button').filter({ hasText: 'Active' }).click();
   await expect(page.locator('app-reel-row').first()).toContainText('Cake sale');

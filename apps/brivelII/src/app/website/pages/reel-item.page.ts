@@ -10,6 +10,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { featureStateOf } from '@common/site-features';
+import { DAY_MS } from '@common/time';
 import type { WebsiteFeature } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
@@ -20,6 +21,7 @@ import { denyFeature } from '../website.screens';
 
 const DAY_FORMAT = 'yyyy-MM-dd';
 const NEVER = -1;
+const DEFAULT_DURATION_MS = 14 * DAY_MS;
 
 /** Edits and saves a featured item: its text, and how long it is shown. */
 @Component({
@@ -62,13 +64,11 @@ export class ReelItemComponent extends FormScreen<WebsiteFeature> {
   protected readonly title = linkedSignal(() => this.reel().title);
   protected readonly subtext = linkedSignal(() => this.reel().subtext ?? '');
   protected readonly cta = linkedSignal(() => this.reel().cta ?? '');
-  /**
-   * The last day on which the item is shown, in the club's time zone. It is empty if the item isn't shown at the
-   * moment.
-   */
-  protected readonly expiryDay = linkedSignal(() =>
-    this.featureState() === 'live' ? this.dates.toFormat(this.reel().expiry, DAY_FORMAT) : '',
-  );
+  /** The last day on which the item is shown, in the club's time zone. */
+  protected readonly expiryDay = linkedSignal(() => {
+    const expiry = this.featureState() === 'live' ? this.reel().expiry : Date.now() + DEFAULT_DURATION_MS;
+    return this.dates.toFormat(expiry, DAY_FORMAT);
+  });
   protected readonly expiryTime = linkedSignal(() =>
     this.featureState() === 'live' ? this.dates.toFormat(this.reel().expiry, 'HH:mm') : '23:59',
   );
