@@ -102,11 +102,12 @@ export async function bundle(app, folder) {
   const links = [`<link rel="modulepreload" href="${entry.fileName}">`];
   const chunksOfGroups = (...names) => findChunksOfGroups(names, groupOf, chunks, entry);
   const chunksOfHome = chunksOfGroups('both', 'home');
+  const sizeOf = (name) => chunks.find(({ fileName }) => fileName === name).code.length;
   if (chunksOfHome.length) {
     const [english, spanish] = [...textsOfHome.keys()].map((file) => chunkWith(file, chunks).fileName);
     const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
     const scriptName = await writeEarlyScript(folder, {
-      home: chunksOfHome,
+      home: chunksOfHome.sort((one, other) => sizeOf(one) - sizeOf(other)),
       tabs: chunksOfGroups('soon', 'tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },
       allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },

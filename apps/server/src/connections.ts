@@ -42,7 +42,7 @@ export class Connections {
   listen(http: Server) {
     const server = new WebSocketServer({
       // A large club’s events take several megabytes. Compression reduces them to a tenth.
-      perMessageDeflate: { threshold: 2000, zlibDeflateOptions: { level: 4 } },
+      perMessageDeflate: { threshold: 2000 },
       server: http,
       path: socketPath,
       maxPayload: MAX_REQUEST_BYTES,

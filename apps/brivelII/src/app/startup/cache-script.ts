@@ -25,7 +25,8 @@ export function rememberDownload(href: string, download: Promise<boolean>): Prom
   return download;
 }
 
-/** The frame in which scripts are being downloaded. */
+/** How long new downloads use the same frame. Browsers warn about unused scripts after three seconds. */
+const FRAME_USE_MS = 1000;
 let downloadFrame: HTMLIFrameElement | undefined;
 
 /**
@@ -33,28 +34,24 @@ let downloadFrame: HTMLIFrameElement | undefined;
  * `fetch()` would be simpler, but then the browser would have to compile the script again.
  */
 function downloadInFrame(href: string, fetchPriority: 'auto' | 'low'): Promise<boolean> {
-  // Creating a frame takes long on a slow phone, so downloads at the same time share it.
+  // Creating a frame takes long, so several downloads share it.
   downloadFrame ??= appendHiddenFrame();
   const frame = downloadFrame;
-  const { head } = frame.contentDocument!;
   const link = frame.contentDocument!.createElement('link');
   Object.assign(link, { rel: 'preload', as: 'script', crossOrigin: 'anonymous', fetchPriority, href });
   return new Promise((resolve) => {
     const finish = (hasSucceeded: boolean) => {
       link.remove();
-      const isLast = !head.childElementCount;
-      if (isLast) {
-        frame.remove();
-      }
-      const canBeUsedAgain = hasSucceeded && !isLast;
-      if (downloadFrame === frame && !canBeUsedAgain) {
-        downloadFrame = undefined;
+      if (hasSucceeded) {
+        removeUnusedFrame(frame);
+      } else {
+        retireFrame(frame);
       }
       resolve(hasSucceeded);
     };
     link.onload = () => finish(true);
     link.onerror = () => finish(false);
-    head.append(link);
+    frame.contentDocument!.head.append(link);
   });
 }
 
@@ -62,5 +59,21 @@ function appendHiddenFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   frame.hidden = true;
   document.documentElement.append(frame);
+  setTimeout(() => retireFrame(frame), FRAME_USE_MS);
   return frame;
+}
+
+/** The next download creates a new frame. */
+function retireFrame(frame: HTMLIFrameElement): void {
+  if (downloadFrame === frame) {
+    downloadFrame = undefined;
+  }
+  removeUnusedFrame(frame);
+}
+
+function removeUnusedFrame(frame: HTMLIFrameElement): void {
+  const isDownloading = !!frame.contentDocument?.head.childElementCount;
+  if (frame !== downloadFrame && !isDownloading) {
+    frame.remove();
+  }
 }

@@ -187,8 +187,8 @@ class BrowserFileStorage implements FileStorage {
       // An interrupted write leaves an empty file.
       if (!file.size) return undefined;
       // Some browsers don't derive the type from the name, and an SVG isn't shown without its type.
-      const isSvg = name.endsWith('.svg');
-      return isSvg ? file.slice(0, file.size, 'image/svg+xml') : file;
+      const isUntypedSvg = !file.type && name.endsWith('.svg');
+      return isUntypedSvg ? file.slice(0, file.size, 'image/svg+xml') : file;
     } catch (error) {
       ignoreMissingFile(error);
       return undefined;
