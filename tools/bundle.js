@@ -72,6 +72,8 @@ const groups = {
 const PACKAGES_WITHOUT_EFFECTS = /node_modules\/(@angular|@ionic|@ngx-translate|rxjs)\//;
 const { sideEffects: sourcesWithEffects } = JSON.parse(readFileSync('package.json', 'utf8'));
 
+const isInPackage = (source) => source.includes('node_modules/');
+
 /** The module that loads the files for each `import()`. */
 const FETCHED_MODULE = 'tools/fetched.js';
 /** A placeholder in the code. It is replaced by the names of all files that have to be loaded for this one. */
@@ -87,11 +89,12 @@ const MAX_SMALL_FILE_BYTES = 6000;
  * Combines the scripts in the folder of a build.
  *
  * The groups have an order: "first" has the files that run when the app starts, "both" those that visitors and members
- * need, and then come the groups of the app.
+ * need, "libraries" the packages that home needs, "homeAndSoon" what else home and the group "soon" share, and then come the
+ * groups of the app.
  */
 export async function bundle(app, folder) {
   const build = readBuild(folder);
-  const groupNames = ['first', 'both', ...Object.keys(groups[app])];
+  const groupNames = ['first', 'both', 'libraries', 'homeAndSoon', ...Object.keys(groups[app])];
   const groupOf = assignGroups(app, build, groupNames);
   const textsOfHome = pickTextsOfHome(build, groupOf);
   const chunks = await combineFiles(build, groupNames, groupOf, textsOfHome);
@@ -101,7 +104,7 @@ export async function bundle(app, folder) {
   // The early script waits for this link to be loaded.
   const links = [`<link rel="modulepreload" href="${entry.fileName}">`];
   const chunksOfGroups = (...names) => findChunksOfGroups(names, groupOf, chunks, entry);
-  const chunksOfHome = chunksOfGroups('both', 'home');
+  const chunksOfHome = chunksOfGroups('both', 'libraries', 'homeAndSoon', 'home');
   const sizeOf = (name) => chunks.find(({ fileName }) => fileName === name).code.length;
   if (chunksOfHome.length) {
     const [english, spanish] = [...textsOfHome.keys()].map((file) => chunkWith(file, chunks).fileName);
@@ -193,12 +196,16 @@ function assignGroups(app, build, groupNames) {
     return [group, collectImports(files, build)];
   });
   addToGroup(collectImports([build.mainFile], build), 'first');
-  // Files that several of these groups need form their own group, so that nobody has to load pages that only the others
+  // Files that several of these groups need form their own groups, so that nobody has to load pages that only the others
   // need.
   const { visitor, home, soon } = Object.fromEntries(filesOfGroups);
   if (home) {
-    const isShared = (file) => [visitor, home, soon].filter((files) => files.has(file)).length > 1;
-    addToGroup([...visitor, ...home].filter(isShared), 'both');
+    const isForMembers = (file) => home.has(file) || soon.has(file);
+    const isLibrary = (file) => Object.keys(build.files.get(file).inputs).every(isInPackage);
+    const isSoonNeeded = (file) => soon.has(file);
+    addToGroup([...visitor].filter(isForMembers), 'both');
+    addToGroup([...home].filter(isLibrary), 'libraries');
+    addToGroup([...home].filter(isSoonNeeded), 'homeAndSoon');
   }
   filesOfGroups.forEach(([group, files]) => addToGroup(files, group));
   addSmallFiles(build, groupNames, groupOf);
@@ -252,7 +259,7 @@ function findTextsFile({ files }, name) {
 
 /** Returns the texts that home and the tabs need, by the file that contains all texts of this language. */
 function pickTextsOfHome(build, groupOf) {
-  const groupsOfHome = ['first', 'both', 'home', 'tabs'];
+  const groupsOfHome = ['first', 'both', 'libraries', 'homeAndSoon', 'home', 'tabs'];
   const filesOfHome = [...groupOf.keys()].filter((file) => groupsOfHome.includes(groupOf.get(file)));
   const codeOfHome = filesOfHome.map((file) => build.scripts.get(file)).join('\n');
   const textsOfHome = new Map();

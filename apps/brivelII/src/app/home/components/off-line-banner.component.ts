@@ -1,6 +1,6 @@
 import { afterNextRender, Component, computed, DestroyRef, ElementRef, inject, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
-import { DateTimeService } from '@app/platform/data/date-time.service';
+import { injectLater } from '@app/platform/data/inject-later';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { assumedLogin } from '@app/session/data/assumed-login';
 import { ClubBasicsService } from '@app/session/data/club-basics.service';
@@ -11,8 +11,9 @@ import { BadgesService } from '@app/shared/data/badges.service';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { HOUR_MS, MINUTE_MS } from '@common/time';
+import type { RestartWarning } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
-import { firstValueFrom, map, of, switchMap } from 'rxjs';
+import { firstValueFrom, of, switchMap } from 'rxjs';
 import { ConnectionBannerService, isLostConnection } from '../data/connection-banner.service';
 import { keepPagesInPlace } from '../data/keep-place';
 import { LoginTimeOutService } from '../data/login-time-out.service';
@@ -20,6 +21,9 @@ import { QueueBadgesComponent } from './queue-badges.component';
 
 /** If the page's data is older than this, the banner says how old it is. */
 const OUTDATED_AFTER_MS = HOUR_MS;
+
+/** Without a connection, the library for dates may be missing. The banner then does without the time. */
+const ignoreMissingDates = () => undefined;
 
 /** A banner above the page that explains problems with the connection, and announces outages. */
 @Component({
@@ -29,7 +33,10 @@ const OUTDATED_AFTER_MS = HOUR_MS;
   styleUrl: './off-line-banner.component.css',
 })
 export class OffLineBannerComponent {
-  private readonly dates = inject(DateTimeService);
+  /** Visitors see no dates here, so the library for dates isn't a part of their first download. */
+  private readonly loadDates = injectLater(() =>
+    import('@app/platform/data/date-time.service').then((m) => m.DateTimeService),
+  );
   private readonly socket = inject(WebsocketService);
   private readonly basics = inject(ClubBasicsService);
   private readonly banner = inject(ConnectionBannerService);
@@ -72,18 +79,12 @@ export class OffLineBannerComponent {
   );
   /** The age of the page's data, or an empty text if the data is recent. */
   protected readonly dataAge = toSignal(
-    this.banner.lastUpdate.pipe(map((updatedAt) => this.ageIfOutdated(updatedAt))),
+    this.banner.lastUpdate.pipe(switchMap((updatedAt) => this.ageIfOutdated(updatedAt))),
   );
   /** The day and time of an announced outage, such as "3 May 20:00 - 20:10". */
-  protected readonly outageTimes = computed(() => {
-    const warning = this.restartWarning();
-    if (this.status() !== 'scheduled' || !warning) return undefined;
-
-    const { startTime, duration } = warning;
-    const endTime = startTime + duration * MINUTE_MS;
-    const day = `${this.dates.toFormat(startTime, 'd')} ${this.dates.toFormat(startTime, 'LLL')}`;
-    return `${day} ${this.dates.toFormat(startTime, 'HH:mm')} - ${this.dates.toFormat(endTime, 'HH:mm')}`;
-  });
+  protected readonly outageTimes = toSignal(
+    this.banner.restartWarning.pipe(switchMap((warning) => this.formatOutage(warning))),
+  );
 
   protected readonly retry = new Task(async () => {
     if (this.status() === 'missing') {
@@ -107,11 +108,22 @@ export class OffLineBannerComponent {
       .catch((error) => console.warn(error));
   }
 
-  private ageIfOutdated(updatedAt: number | undefined): string {
-    if (!updatedAt) return '';
+  private async ageIfOutdated(updatedAt: number | undefined): Promise<string> {
+    const isOutdated = !!updatedAt && Date.now() - updatedAt > OUTDATED_AFTER_MS;
+    if (!isOutdated) return '';
 
-    const isOutdated = this.dates.now() - updatedAt > OUTDATED_AFTER_MS;
-    return isOutdated ? this.dates.toRelative(updatedAt) : '';
+    const dates = await this.loadDates().catch(ignoreMissingDates);
+    return dates?.toRelative(updatedAt) ?? '';
+  }
+
+  private async formatOutage(warning: RestartWarning | undefined): Promise<string> {
+    const dates = warning && (await this.loadDates().catch(ignoreMissingDates));
+    if (!dates) return '';
+
+    const { startTime, duration } = warning;
+    const endTime = startTime + duration * MINUTE_MS;
+    const day = `${dates.toFormat(startTime, 'd')} ${dates.toFormat(startTime, 'LLL')}`;
+    return `${day} ${dates.toFormat(startTime, 'HH:mm')} - ${dates.toFormat(endTime, 'HH:mm')}`;
   }
 
   protected dismissMessage(): void {
