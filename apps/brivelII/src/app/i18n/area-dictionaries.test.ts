@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
+import { LanguageService } from '@app/platform/data/language.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { FirstViewService } from '@app/shared/data/first-view.service';
 import { provideTranslateService, TranslateLoader, TranslateService } from '@ngx-translate/core';
@@ -48,4 +49,12 @@ it('loads all texts of another language at once', async () => {
 
   await firstValueFrom(translations.use('es'));
   expect(translations.instant(['home', 'raffle'])).toEqual({ home: 'Inicio', raffle: 'Rifa' });
+});
+
+it('writes to members in the language of their club, and leaves the app in its own', async () => {
+  await firstValueFrom(translations.use('en'));
+  const language = TestBed.inject(LanguageService);
+  expect(await language.textForMembers({ countryCode: 'ES' }, 'raffle')).toBe('Rifa');
+  expect(await language.textForMembers({ countryCode: 'GB' }, 'home')).toBe('Home');
+  expect(translations.instant('home')).toBe('Home');
 });

@@ -126,7 +126,10 @@ export class RegistrationLinksService {
         lastName: recipient.lastName,
         fromName: fullName(sender),
         fromEmail: sender.email,
-        note: this.language.text('registrationLink.overdueNote'),
+        note: await this.language.textForMembers(
+          this.addressBook.currentClub,
+          'registrationLink.overdueNote',
+        ),
       },
     });
     return result === 'success';

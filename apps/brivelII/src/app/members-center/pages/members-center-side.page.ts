@@ -226,7 +226,10 @@ export class MembersCenterSidePage {
       showChoice: true,
       isModal: false,
       adminSource: 'membersCenter',
-      suggestedMessage: this.language.text('membersCenter.versions.suggested'),
+      suggestedMessage: await this.language.textForMembers(
+        this.currentClub(),
+        'membersCenter.versions.suggested',
+      ),
       suggestedLink: `${Environment.webHost}/bweb/mobile.jsp`,
     });
     await this.toasts.presentToast('membersCenter.versions.explainLink');

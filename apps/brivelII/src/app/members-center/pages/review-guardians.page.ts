@@ -204,13 +204,16 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   }
 
   private async writeToMembers(members: Contact[]): Promise<void> {
-    const club = this.currentClub().title ?? '';
+    const club = this.currentClub();
+    const suggestedMessage = await this.language.textForMembers(club, 'guardianReview.message', {
+      club: club.title ?? '',
+    });
     await this.modals.open(broadcastComposer, {
       sendType: 'broadcast',
       showChoice: false,
       isModal: true,
       recipientUserAccounts: members,
-      suggestedMessage: this.language.text('guardianReview.message', { club }),
+      suggestedMessage,
     });
   }
 

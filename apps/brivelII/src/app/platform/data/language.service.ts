@@ -1,4 +1,6 @@
 import { computed, effect, inject, Service } from '@angular/core';
+import { websiteLanguage } from '@common/site-pages';
+import type { ClubRecord } from '@common/wire/session';
 import { TranslateLoader, TranslateService } from '@ngx-translate/core';
 import { firstValueFrom } from 'rxjs';
 import { KeyValueStorage } from './key-value-storage';
@@ -71,6 +73,28 @@ export class LanguageService {
 
     const translation: unknown = this.translations.instant(keyOrText, values);
     return typeof translation === 'string' ? translation : keyOrText;
+  }
+
+  /**
+   * Returns a text that other members will read, in the language of their club. The person who sends it may use the app
+   * in another one.
+   */
+  async textForMembers(
+    club: Pick<ClubRecord, 'countryCode'>,
+    key: string,
+    values?: Record<string, unknown>,
+  ): Promise<string> {
+    const clubLanguage = websiteLanguage(club);
+    if (clubLanguage === this.current()) return this.text(key, values);
+
+    try {
+      await firstValueFrom(this.translations.reloadLang(clubLanguage));
+    } catch {
+      // Without a connection, the texts of the other language can't be loaded.
+      return this.text(key, values);
+    }
+    const translation = this.translations.getParsedResult(key, values, clubLanguage);
+    return typeof translation === 'string' ? translation : this.text(key, values);
   }
 
   /**

@@ -101,7 +101,7 @@ export class PaymentLinksService {
         lastName,
         fromName: fullName(sender),
         fromEmail: sender.email,
-        note: this.language.text('teamPayments.overdueNote'),
+        note: await this.language.textForMembers(this.clubs.getCurrentClub(), 'teamPayments.overdueNote'),
       },
     });
     return result === 'success';

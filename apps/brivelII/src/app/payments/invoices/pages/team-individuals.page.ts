@@ -475,7 +475,7 @@ export class TeamPaymentsIndividualsPage {
       isModal: true,
       recipientUserAccounts: this.selectedRows().map(({ contact }) => contact),
       adminSource: 'chasePayments',
-      suggestedMessage: this.language.text('teamPayments.chaseMessage'),
+      suggestedMessage: await this.language.textForMembers(this.club(), 'teamPayments.chaseMessage'),
     });
     if (isSent) {
       this.tickedKeys.set(undefined);
