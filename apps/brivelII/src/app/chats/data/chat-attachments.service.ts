@@ -124,7 +124,7 @@ export class ChatAttachmentsService {
     if (chat && files.length) {
       await this.uploadNewFiles(message, chat, files);
     } else {
-      await this.sending.messageFailed(message);
+      await this.sending.markAsFailed(message);
     }
   }
 
@@ -299,7 +299,7 @@ export class ChatAttachmentsService {
 
       // If the person was signed out, the upload continues when they are signed in again.
       if (!isSignedOutError(error)) {
-        await this.sending.messageFailed(message);
+        await this.sending.markAsFailed(message);
         void this.toasts.presentError(FILE_ERROR_TOAST, 'chat.fileFailed', 'chat.cantSendTitle');
       }
       return undefined;

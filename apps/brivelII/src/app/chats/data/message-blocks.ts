@@ -20,7 +20,7 @@ export class MessageBlocks {
   private readonly blockKeys = new Set<string>();
   private previousBlocks = new Map<string, MessageBlock>();
 
-  divide(messages: readonly ConversationMessage[]): MessageBlock[] {
+  divideIntoBlocks(messages: readonly ConversationMessage[]): MessageBlock[] {
     const keys = messages.map(messageKey);
     this.divideOlderMessages(keys);
     const lastBlockStart = this.findLastBlockStart(keys);

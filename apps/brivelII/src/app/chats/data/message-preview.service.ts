@@ -39,7 +39,7 @@ export class MessagePreviewService {
     const latestMessage = conversation.messages.at(-1);
     if (!latestMessage) {
       const joinTimestamp = lateJoinTimestamp(conversation);
-      return joinTimestamp ? this.youJoined(joinTimestamp) : this.language.text('chatView.noMessage');
+      return joinTimestamp ? this.describeJoinDate(joinTimestamp) : this.language.text('chatView.noMessage');
     }
 
     const sender = conversation.conversationUsers.find(
@@ -141,7 +141,7 @@ export class MessagePreviewService {
       const values = { groupName: conversation.title, name };
       return this.language.text(`chatView.${key}.${perspective}`, values);
     }
-    if (key === 'youJoined') return this.youJoined(Number(detail));
+    if (key === 'youJoined') return this.describeJoinDate(Number(detail));
     return this.language.text(`chatView.${key}.${perspective}`, { data: detail, name });
   }
 
@@ -149,7 +149,7 @@ export class MessagePreviewService {
     return this.addressBook.getContactSync(userAccountId)?.firstName;
   }
 
-  youJoined(time: number): string {
+  describeJoinDate(time: number): string {
     const date = this.dates.toFormat(time, 'dd/MM/yyyy, HH:mm');
     return this.language.text('chatView.youJoined', { data: date });
   }

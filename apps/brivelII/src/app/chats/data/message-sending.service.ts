@@ -302,13 +302,13 @@ export class MessageSendingService {
       void this.toasts.presentError(`alone-${conversationId}`, error.message);
     }
     if (isMessageRefused) {
-      await this.messageFailed({ ...message, sendUuid: undefined });
+      await this.markAsFailed({ ...message, sendUuid: undefined });
       // The person may have been removed from the conversation, so it is loaded again.
       void this.conversationSync.getConversationWs(conversationId);
       runInBackground(this.reportUnsentToFormerMember(conversationId));
     }
     if (isAnswerMissing) {
-      await this.messageFailed({ ...message, sendUuid: uuid });
+      await this.markAsFailed({ ...message, sendUuid: uuid });
     }
   }
 
@@ -337,7 +337,7 @@ export class MessageSendingService {
   }
 
   /** Marks a message as failed, for example because a file couldn't be uploaded. */
-  async messageFailed({ conversationId, sentLocal, sendUuid }: ConversationMessage): Promise<void> {
+  async markAsFailed({ conversationId, sentLocal, sendUuid }: ConversationMessage): Promise<void> {
     await this.stored.changeMessages(conversationId, (message) => {
       const isFailedMessage = !isSent(message) && message.sentLocal === sentLocal;
       return isFailedMessage ? { ...message, sendUuid, sendFailed: true } : undefined;

@@ -181,7 +181,7 @@ export class SupportAssistantService {
    * Shows that the assistant is thinking, after the person has sent a message. If the assistant isn't active, shows how
    * soon the support staff will answer.
    */
-  handleSentMessage(): void {
+  showThinkingOrReplyTime(): void {
     if (!this.bot()) {
       void this.showReplyTime();
       return;

@@ -22,7 +22,7 @@ async function open(time: string) {
   const ask = async (text: string) => {
     assistant.updateConversation(chat as Conversation);
     void chats.sendMessageMkII(chats.newMessage(text, chat), chat, false, false, undefined, assistant.bot());
-    assistant.handleSentMessage();
+    assistant.showThinkingOrReplyTime();
     await vi.advanceTimersByTimeAsync(100);
     assistant.updateConversation(chat as Conversation);
     await vi.advanceTimersByTimeAsync(3000);

@@ -270,7 +270,7 @@ export class ChatScrolling {
     this.options.list()?.nativeElement.scrollTo({ top: 0, behavior: 'smooth' });
   }
 
-  showSentMessage(): void {
+  scrollToSentMessage(): void {
     this.stopAutomaticScrolling();
     // After writing a message, the person has seen all earlier ones. So no message gets the heading "unread" any more.
     this.lastReadIdOnOpening = ALL_MESSAGES_READ;

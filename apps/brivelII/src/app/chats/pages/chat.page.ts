@@ -156,7 +156,7 @@ export class ChatPage extends NoAlertBannerPage {
   protected readonly messageContext = computed(() => this.conversation(), { equal: hasSameMessageContext });
   private readonly messageBlocks = new MessageBlocks();
   protected readonly viewMessages = computed(() => this.conversation()?.messages ?? []);
-  protected readonly blocks = computed(() => this.messageBlocks.divide(this.viewMessages()));
+  protected readonly blocks = computed(() => this.messageBlocks.divideIntoBlocks(this.viewMessages()));
   protected readonly subtitle = new ChatSubtitle({
     conversation: this.conversation,
     currentUser: this.currentUser,
@@ -260,7 +260,7 @@ export class ChatPage extends NoAlertBannerPage {
     const chat = this.conversation();
     if (!chat || this.notInConversation()) return undefined;
     const joinedAt = lateJoinTimestamp(chat);
-    return joinedAt ? this.previews.youJoined(joinedAt) : undefined;
+    return joinedAt ? this.previews.describeJoinDate(joinedAt) : undefined;
   });
   /** The translation key of the text that invites the person to write the first message. */
   protected readonly emptyChatTextKey = computed(() => {
@@ -485,9 +485,9 @@ export class ChatPage extends NoAlertBannerPage {
 
   protected handleSentMessage(): void {
     if (this.conversation()?.chatType === ChatType.SUPPORT) {
-      this.assistant.handleSentMessage();
+      this.assistant.showThinkingOrReplyTime();
     }
-    this.scrolling.showSentMessage();
+    this.scrolling.scrollToSentMessage();
   }
 
   protected async quoteMessage(message: ConversationMessage): Promise<void> {

@@ -82,7 +82,7 @@ export class ChooseTeamService {
    * Checks that there is a team to invite, before the signed-in person fills in a form for an event. If there is none,
    * offers to create one.
    */
-  async hasTeams(user: CurrentUser, eventType: string): Promise<boolean> {
+  async ensureTeamExists(user: CurrentUser, eventType: string): Promise<boolean> {
     const hasTeam = async () => {
       const teams = await this.findSelectableTeams(user, 'event', { eventType });
       return hasSelectableTeam(teams, { eventType });

@@ -50,7 +50,7 @@ export function findReachableMembers(contacts: readonly Contact[], context: Pick
   const isReachable = (contact: Contact) =>
     isAdministrator ||
     chosenIds.has(contact.userAccountId) ||
-    ((action === 'newChat' || chosenIds.size > 0) && answersQuestions(contact)) ||
+    ((action === 'newChat' || chosenIds.size > 0) && isContactForQuestions(contact)) ||
     contact.addressLabels.some(isReachableThrough);
 
   return contacts.filter(
@@ -64,7 +64,7 @@ export function findReachableMembers(contacts: readonly Contact[], context: Pick
 }
 
 /** Whether all members can write to somebody about the club: to an administrator or the treasurer. */
-export const answersQuestions = ({ voucherAdministrator, address }: Contact): boolean =>
+export const isContactForQuestions = ({ voucherAdministrator, address }: Contact): boolean =>
   !!voucherAdministrator || address.clubAccesses?.roleRef === 'treasurer';
 
 /** Whether the person can write to any members at all. */

@@ -48,7 +48,7 @@ import { ContactUtilsService } from '../data/contact-utils.service';
 import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
 import { createMemberSearch, filterMembers, sortForSupport, type SupportSort } from '../data/member-list';
-import { answersQuestions } from '../data/member-picker';
+import { isContactForQuestions } from '../data/member-picker';
 
 /** How long the refresh indicator waits for a sync. */
 const SYNC_TIMEOUT_MS = 10_000;
@@ -232,7 +232,7 @@ export class ContactsPage {
   private listAdministrators(members: Contact[]): Contact[] {
     const { userAccountId } = this.currentUser();
     const otherOfficers = members.filter(
-      (member) => answersQuestions(member) && member.userAccountId !== userAccountId,
+      (member) => isContactForQuestions(member) && member.userAccountId !== userAccountId,
     );
     return this.contactUtils.sortContacts(otherOfficers);
   }

@@ -44,7 +44,7 @@ export class AddEditEventService {
       await this.addMatch(day);
       return;
     }
-    const hasTeams = await this.teamChooser.hasTeams(this.account.getCurrentUser(), eventType);
+    const hasTeams = await this.teamChooser.ensureTeamExists(this.account.getCurrentUser(), eventType);
     if (!hasTeams) return;
 
     if (eventType === 'Training') {

@@ -327,7 +327,7 @@ export class AttendanceRegisterService {
     try {
       const isSaved = await this.saveMark(row, isMarked, isSignOut);
       if (isSaved) {
-        this.news.refreshOthersSoon(row.eventUser.eventFixtureId);
+        this.news.refreshOtherDevicesSoon(row.eventUser.eventFixtureId);
       }
       return isSaved;
     } finally {

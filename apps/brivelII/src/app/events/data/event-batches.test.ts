@@ -132,7 +132,7 @@ describe('a series that is interrupted', () => {
     const changes = TestBed.inject(EventChangesService);
     const saving = changes
       .chooseOtherEvents(first!, edits)
-      .then((chosen) => changes.updateSeveral({ ...first!, ...edits }, edits, chosen!));
+      .then((chosen) => changes.saveForSeveralEvents({ ...first!, ...edits }, edits, chosen!));
     await vi.advanceTimersByTimeAsync(5000);
     expect(await saving).toBe(true);
     expect([choose.mock.calls.length, sent.mock.calls.length]).toEqual([1, 1]);
@@ -283,7 +283,9 @@ it('keeps the goals that a colleague enters while somebody changes a whole serie
   const { eventFixtureId } = match!;
   calendar.set(eventFixtureId, { ...calendar.get(eventFixtureId)!, statistics: [goal(12)] });
   const edits = { kit: 'Red', statistics: [goal(30)] };
-  const saving = TestBed.inject(EventChangesService).updateSeveral({ ...match!, ...edits }, edits, [other!]);
+  const saving = TestBed.inject(EventChangesService).saveForSeveralEvents({ ...match!, ...edits }, edits, [
+    other!,
+  ]);
   await vi.advanceTimersByTimeAsync(3000);
   expect(await saving).toBe(true);
   expect(calendar.get(eventFixtureId)?.statistics).toEqual([goal(12), goal(30)]);

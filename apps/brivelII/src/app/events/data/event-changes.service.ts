@@ -201,7 +201,7 @@ export class EventChangesService {
    * Saves the change of an event, and applies it to others of its batch. Nobody is notified. `before` is the event
    * before the change.
    */
-  async updateSeveral(
+  async saveForSeveralEvents(
     event: EventFixture,
     edits: EventEdits,
     others: EventFixture[],

@@ -103,7 +103,7 @@ export class EventFormService {
     });
   }
 
-  async findOnlyTeam(): Promise<void> {
+  async loadOnlyTeam(): Promise<void> {
     const onlyTeam = await this.teamChooser.findOnlyTeam(this.eventRights.currentUser(), 'Training');
     if (onlyTeam) {
       this.onlyTeam.set([onlyTeam]);

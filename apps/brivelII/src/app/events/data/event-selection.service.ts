@@ -304,7 +304,7 @@ export class EventSelectionService {
   debounceChanges(): void {
     const { eventFixtureId } = this.view.event() ?? {};
     if (eventFixtureId) {
-      this.news.refreshOthersAfterSeries(eventFixtureId);
+      this.news.refreshOtherDevicesAfterSeries(eventFixtureId);
     }
   }
 

@@ -39,7 +39,7 @@ export class InviteNewsService {
     this.socket.completedInBackground.subscribe((request) => {
       const eventFixtureId = eventIdOfMark(request);
       if (eventFixtureId) {
-        this.refreshOthersSoon(eventFixtureId, request.club);
+        this.refreshOtherDevicesSoon(eventFixtureId, request.club);
       }
     });
   }
@@ -54,12 +54,12 @@ export class InviteNewsService {
     }
   }
 
-  refreshOthersNow(eventFixtureId: number): void {
+  refreshOtherDevicesNow(eventFixtureId: number): void {
     const { club } = this.clubs.getCurrentClub();
     this.sendRefresh({ eventFixtureId, club });
   }
 
-  refreshOthersSoon(eventFixtureId: number, club = this.clubs.getCurrentClub().club): void {
+  refreshOtherDevicesSoon(eventFixtureId: number, club = this.clubs.getCurrentClub().club): void {
     const event = { eventFixtureId, club };
     const isAlreadyPending = this.pendingRefreshes.has(refreshKey(event));
     if (!isAlreadyPending) {
@@ -67,7 +67,7 @@ export class InviteNewsService {
     }
   }
 
-  refreshOthersAfterSeries(eventFixtureId: number): void {
+  refreshOtherDevicesAfterSeries(eventFixtureId: number): void {
     const { club } = this.clubs.getCurrentClub();
     this.scheduleRefresh({ eventFixtureId, club }, SERIES_PAUSE_MS);
   }

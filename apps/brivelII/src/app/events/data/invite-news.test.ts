@@ -27,10 +27,10 @@ beforeEach(() => {
 afterEach(() => vi.useRealTimers());
 
 it('reports a series of marks once, to the club in which they were made', () => {
-  news.refreshOthersSoon(7);
+  news.refreshOtherDevicesSoon(7);
   vi.advanceTimersByTime(1000);
-  news.refreshOthersSoon(7);
-  news.refreshOthersAfterSeries(8);
+  news.refreshOtherDevicesSoon(7);
+  news.refreshOtherDevicesAfterSeries(8);
   club = 'fells';
   vi.advanceTimersByTime(600);
   expect(told).toEqual(['saltmarsh 7']);
@@ -39,7 +39,7 @@ it('reports a series of marks once, to the club in which they were made', () => 
 });
 
 it('reports marks at once when the phone is put away, and also those from before a restart', () => {
-  news.refreshOthersAfterSeries(7);
+  news.refreshOtherDevicesAfterSeries(7);
   vi.spyOn(document, 'hidden', 'get').mockReturnValue(true);
   document.dispatchEvent(new Event('visibilitychange'));
   expect(told).toEqual(['saltmarsh 7']);

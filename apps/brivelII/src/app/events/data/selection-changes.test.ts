@@ -3,7 +3,7 @@ import { isSelected } from '@common/events';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { addPendingChanges, otherMatches, withPendingChanges } from './selection-changes';
+import { addPendingChanges, matchesToLeave, withPendingChanges } from './selection-changes';
 
 const contact = { userAccountId: 7 } as Contact;
 const event = { eventFixtureId: 1 } as EventFixture;
@@ -70,5 +70,5 @@ it('removes people who are moved to a match from other matches, but not from tra
     event: { eventFixtureId, eventType } as EventFixture,
   });
   const [morning, first, second] = [place(1, 'Training'), place(2, 'Fixture'), place(3, 'Fixture')];
-  expect(otherMatches([morning, first, second], second.event)).toEqual([first]);
+  expect(matchesToLeave([morning, first, second], second.event)).toEqual([first]);
 });

@@ -87,7 +87,7 @@ function applyUpdate(users: EventUser[], update: SelectionUpdate): EventUser[] {
  * The other matches from which somebody has to be removed when they move to this one. Trainings are left out, because
  * there the selection says who was present.
  */
-export function otherMatches<Selection extends { event: EventFixture }>(
+export function matchesToLeave<Selection extends { event: EventFixture }>(
   selections: readonly Selection[],
   { eventFixtureId }: EventFixture,
 ): Selection[] {

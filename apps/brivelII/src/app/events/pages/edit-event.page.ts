@@ -473,7 +473,7 @@ export class EditEventComponent extends FormScreen<void> {
     // The form says how many invitees haven’t opened the app yet. The server doesn’t push who has joined.
     void this.addressBook.wsSyncAddressBook(true);
     if (event.eventType === 'Training' && !event.contactLabelIds.length) {
-      void this.form.findOnlyTeam();
+      void this.form.loadOnlyTeam();
     }
     this.form.moveTimesToEventDay(event);
     if (event.stripeProductIds?.length) {
@@ -582,7 +582,7 @@ export class EditEventComponent extends FormScreen<void> {
 
   private async updateAll(event: EventFixture, otherEvents: EventFixture[]): Promise<void> {
     this.form.eventBeforeSeriesChange ??= this.form.originalEvent();
-    const areAllSaved = await this.changes.updateSeveral(
+    const areAllSaved = await this.changes.saveForSeveralEvents(
       event,
       this.form.edits(),
       otherEvents,

@@ -280,8 +280,8 @@ export class ImportFixturesPage {
     }
   }
 
-  protected async matchCell(cell: ImportCell, columnIndex: number, row: ImportRow): Promise<void> {
-    const isMatched = await this.choices.matchCell(cell, columnIndex, row);
+  protected async askAboutCell(cell: ImportCell, columnIndex: number, row: ImportRow): Promise<void> {
+    const isMatched = await this.choices.askAboutCell(cell, columnIndex, row);
     if (isMatched) {
       this.findNextError();
     }
@@ -295,7 +295,7 @@ export class ImportFixturesPage {
   private async showNextIncompleteRow(): Promise<void> {
     const rows = this.table.fixsData();
     const isIncomplete = (row: ImportRow) =>
-      !row.event && !this.table.isOfOthers(row) && !isReadyToImport(row, this.table.columns());
+      !row.event && !this.table.isMatchOfOtherClubs(row) && !isReadyToImport(row, this.table.columns());
     const rowIndex = rows.findIndex(isIncomplete);
     const row = rows[rowIndex];
     const isAlreadyVisible = rowIndex === 0;
@@ -335,7 +335,7 @@ export class ImportFixturesPage {
     if (!row || !cell) return;
 
     this.showRow(row);
-    await this.matchCell(cell, columnIndex, row);
+    await this.askAboutCell(cell, columnIndex, row);
   }
 
   protected async openOptions(row: ImportRow, tap: Event): Promise<void> {
@@ -357,7 +357,7 @@ export class ImportFixturesPage {
   /** Creates the matches of all complete rows. Matches that are already in the calendar aren't created again. */
   protected readonly save = new Task(async (rows: readonly ImportRow[]) => {
     const completeRows = rows.filter(
-      (row) => isReadyToImport(row, this.table.columns()) && !this.table.isOfOthers(row),
+      (row) => isReadyToImport(row, this.table.columns()) && !this.table.isMatchOfOtherClubs(row),
     );
     if (!completeRows.length) {
       this.explainIncompleteRows(rows);

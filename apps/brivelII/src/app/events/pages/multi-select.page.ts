@@ -17,7 +17,7 @@ import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { Move } from '../components/selection-column.component';
 import { EventRightsService } from '../data/event-rights.service';
-import { otherMatches } from '../data/selection-changes';
+import { matchesToLeave } from '../data/selection-changes';
 import { isDraft } from '../data/teamsheet.service';
 
 /** The list and the kind of change for each way to move people to an event. */
@@ -124,7 +124,7 @@ export class MultiSelectComponent {
   }
 
   private changesToLeaveOtherTeams(person: SelectedInvitee, event: EventFixture): SelectionChange[] {
-    const otherSelections = otherMatches(person.selections, event).filter((selection) =>
+    const otherSelections = matchesToLeave(person.selections, event).filter((selection) =>
       this.eventRights.canManage(selection.event),
     );
     return otherSelections.map((selection) => {

@@ -17,7 +17,7 @@ export class DayOneService {
   private readonly modalController = inject(ModalController);
   private readonly slots = inject(AREA_SLOTS);
 
-  async openQuickLinks(): Promise<void> {
+  async openQuickLinksOnFirstDay(): Promise<void> {
     const checkFirstDay = this.slots.find(({ home }) => home?.opensByItself)?.home?.opensByItself;
     if (!checkFirstDay) return;
 

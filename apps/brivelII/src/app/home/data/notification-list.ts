@@ -123,7 +123,7 @@ const importantTypes = [
 const importantInteractions = ['asked', 'reported'];
 
 /** Adds the record that the notification is about, and its status. */
-export function typedNotification(notification: Notification): Notification {
+export function withRecordAndStatus(notification: Notification): Notification {
   const { contentType, interactionType, viewedMillis, eventFixtures } = notification;
   if (!contentType) return notification;
 

@@ -69,7 +69,7 @@ export class HomePage implements ViewDidEnter {
         takeUntilDestroyed(),
       )
       .subscribe((user) => void this.checks.run(user, clubService.getCurrentClub()));
-    signedInUser.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.openQuickLinks());
+    signedInUser.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.openQuickLinksOnFirstDay());
     this.openNotificationsForTeamLinks();
   }
 

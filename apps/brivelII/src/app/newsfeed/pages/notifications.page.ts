@@ -12,7 +12,7 @@ import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DeepLinkService } from '@app/home/data/deep-link.service';
-import { IMPORTANT_STATUS, OTHER_STATUS, typedNotification } from '@app/home/data/notification-list';
+import { IMPORTANT_STATUS, OTHER_STATUS, withRecordAndStatus } from '@app/home/data/notification-list';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -101,7 +101,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
     this.notificationStore
       .watchNotifications()
       .pipe(
-        map((notifications) => notifications?.map(typedNotification).sort(this.notificationStore.sortNots)),
+        map((notifications) => notifications?.map(withRecordAndStatus).sort(this.notificationStore.sortNots)),
       ),
   );
   protected readonly hasLoaded = toSignal(this.notificationStore.notificationsReady, { initialValue: false });

@@ -8,7 +8,7 @@ import { markAsRightsGuard } from '@app/session/guards/rights.guard';
  * On a wide screen, team payments open beside their list and have another URL. This guard makes links work on all
  * screens.
  */
-export const fittingPayments: CanActivateFn = (_, { url }) => {
+export const redirectForScreenSize: CanActivateFn = (_, { url }) => {
   const isMobile = inject(ResolutionService).isMobileResolution;
   const isBeside = url.includes('/teamPayments/md/');
   if (isMobile !== isBeside) return true;
@@ -19,7 +19,7 @@ export const fittingPayments: CanActivateFn = (_, { url }) => {
 };
 
 /** Sends users without access to any team's payments to the start page, which explains that. */
-export const ownTeams = markAsRightsGuard(async () => {
+export const requireTeamPayments = markAsRightsGuard(async () => {
   const router = inject(Router);
   const mayLook = await inject(RightsService).hasAnyRight(
     'isManager',

@@ -60,7 +60,7 @@ export class FixtureTableService {
   /** The rows with the club's own matches. */
   readonly ownRows = computed(() => {
     const hasHeadings = this.columns().length > 0;
-    return hasHeadings ? this.fixsData().filter((row) => !this.isOfOthers(row)) : [];
+    return hasHeadings ? this.fixsData().filter((row) => !this.isMatchOfOtherClubs(row)) : [];
   });
   readonly readyRows = computed(() => this.ownRows().filter((row) => isReadyToImport(row, this.columns())));
   readonly savedRows = computed(() => this.ownRows().flatMap(({ event }) => event ?? []));
@@ -68,7 +68,7 @@ export class FixtureTableService {
     () => this.ownRows().length - this.readyRows().length - this.savedRows().length,
   );
 
-  isOfOthers(row: ImportRow): boolean {
+  isMatchOfOtherClubs(row: ImportRow): boolean {
     return isMatchOfOtherClubs(row, this.columns());
   }
 
@@ -104,7 +104,7 @@ export class FixtureTableService {
       columns,
       fixsData: fixsData.filter(({ key }) => key !== removedRow.key),
     }));
-    this.checkAllSaved();
+    this.clearChangesIfAllSaved();
   }
 
   /** Notes the event of these rows in the calendar. Without an event, the server has refused the match. */
@@ -117,7 +117,7 @@ export class FixtureTableService {
   }
 
   /** Marks the work as done if all matches are now in the calendar. */
-  checkAllSaved(): void {
+  clearChangesIfAllSaved(): void {
     const areAllSaved = this.ownRows().every(({ event }) => event);
     if (areAllSaved) {
       this.changes.set(false);

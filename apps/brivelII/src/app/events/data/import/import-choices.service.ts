@@ -100,7 +100,7 @@ export class ImportChoicesService {
    * Asks which of the club's teams, competitions or venues a cell means, or lets the person correct an unreadable
    * value.
    */
-  async matchCell(cell: ImportCell, columnIndex: number, row: ImportRow): Promise<boolean> {
+  async askAboutCell(cell: ImportCell, columnIndex: number, row: ImportRow): Promise<boolean> {
     switch (cell.field) {
       case 'teamId':
         return this.pickTeam(cell, columnIndex);
@@ -127,7 +127,7 @@ export class ImportChoicesService {
   }
 
   /** Whether a tap on the cell lets the person choose or correct its value. */
-  canMatch(cell: ImportCell, columnIndex: number): boolean {
+  canAskAboutCell(cell: ImportCell, columnIndex: number): boolean {
     const columnField = this.table.columns()[columnIndex]?.field ?? '';
     const isUnreadable = !cell.valid && correctableFields.includes(columnField);
     return !!cell.field || isUnreadable;

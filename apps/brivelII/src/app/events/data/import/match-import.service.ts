@@ -168,7 +168,7 @@ export class MatchImportService {
   }
 
   private finish(messageKey: string, values: Record<string, number>): void {
-    this.table.checkAllSaved();
+    this.table.clearChangesIfAllSaved();
     void this.toasts.presentToast(this.language.text(`fixtures.${messageKey}`, values));
   }
 }

@@ -17,15 +17,15 @@ export interface SeasonChoice {
 
 /** Lets a page show one season: at first the current one, until the user selects another. */
 export function createSeasonChoice(): SeasonChoice {
-  const cps = inject(ClubProductsService);
+  const products = inject(ClubProductsService);
   const club = toSignal(inject(ClubService).currentClub, { requireSync: true });
   const clubCode = computed(() => club().club);
   const seasonsResource = resource({
     params: shallowEqualComputed(() => clubCode() || undefined),
     loader: async () => {
       const [seasons, currentSeason] = await Promise.all([
-        cps.getAllClubSeasons(),
-        cps.getCurrentClubSeason(),
+        products.getAllClubSeasons(),
+        products.getCurrentClubSeason(),
       ]);
       return seasons ? { seasons, currentSeason } : false;
     },
