@@ -123,6 +123,12 @@ test('an administrator writes to everybody with payments due, and has to confirm
 }) => {
   await page.goto('/app/manage/notifications');
   const composer = page.locator('app-push-notifications');
+  const message = composer.getByRole('textbox', { name: 'Message' });
+  await message.fill('Please pay by Friday');
+  // She looks up something in another app, and the phone reloads the page.
+  page.on('dialog', (dialog) => dialog.accept());
+  await page.reload();
+  await expect(message).toHaveValue('Please pay by Friday');
   await composer.getByRole('button', { name: 'Choose' }).click();
   const chooser = page.locator('app-forward-message-page');
   await chooser.getByRole('button', { name: 'Filter', exact: true }).click();
@@ -132,7 +138,6 @@ test('an administrator writes to everybody with payments due, and has to confirm
   await expect(chooser.locator('app-contact', { hasText: 'Ade Abara' })).toHaveCount(0, late);
   await chooser.getByRole('checkbox', { name: 'Select All' }).click();
   await chooser.getByRole('button', { name: 'Done', exact: true }).click();
-  await composer.getByRole('textbox', { name: 'Message' }).fill('Please pay by Friday');
 
   await composer.getByRole('button', { name: 'Back' }).click();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel' }).click();

@@ -219,7 +219,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (!event || this.isBroadcast()) return '';
     return this.language.text(`sendNotifications.suggested.${this.eventKind()}`, { title: event.title });
   });
-  protected readonly messageText = linkedSignal(() => this.suggestedText());
+  readonly messageText = linkedSignal(() => this.suggestedText());
   /** Markup that is sent with the text, such as the cards of a prepared answer. */
   protected readonly preparedText = signal('');
   private readonly isAboutMoney = computed(

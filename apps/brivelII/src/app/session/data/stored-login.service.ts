@@ -45,6 +45,7 @@ export const draftStorageKeys = {
   news: 'newPosts',
   /** Messages to clubs that the person has asked to join. */
   requests: 'requestMessages',
+  broadcast: 'broadcastMessage',
 } as const;
 type LoginDetailKey = (typeof loginDetailKeys)[number];
 /** The key for the id of the person whose drafts are stored while nobody is signed in. */
@@ -269,8 +270,8 @@ export class StoredLoginService {
 
   /** Deletes the drafts in this tab. Drafts for the newsfeed stay, because only their author can see them. */
   deleteDraftsOfTab(): void {
-    const { newClub, newClubStep, phoneLogin, requests } = draftStorageKeys;
-    for (const key of [newClub, newClubStep, phoneLogin, requests]) {
+    const { newClub, newClubStep, phoneLogin, requests, broadcast } = draftStorageKeys;
+    for (const key of [newClub, newClubStep, phoneLogin, requests, broadcast]) {
       sessionStorage.removeItem(key);
     }
   }
