@@ -125,6 +125,16 @@ export class UpcomingEventsComponent {
   protected readonly visibleSlides = signal({ first: 0, last: 0 });
 
   private readonly today = this.dates.startOfToday;
+  /**
+   * Checks whether an event belongs on this page. A team's page has only the team's events, and the page of a section
+   * also has those of its teams.
+   */
+  private readonly isOnThisPage = computed(() => {
+    const pageTeamId = this.contactLabelId();
+    const allLabelsById = labelsById(this.eventRights.allLabels() ?? []);
+    return ({ contactLabelIds }: EventFixture) =>
+      !pageTeamId || managesAnyLabel(new Set([pageTeamId]), contactLabelIds, allLabelsById);
+  });
   protected readonly upcoming = computed(() => {
     const events = this.allEvents();
     const labels = this.eventRights.allLabels();
@@ -136,14 +146,13 @@ export class UpcomingEventsComponent {
     const isFamilyLoading = this.isFamilyLoaded() === undefined;
     if (!events || areLabelsLoading || isFamilyLoading) return undefined;
 
-    const teamId = this.contactLabelId();
-    const isOfTeam = (event: EventFixture) => !teamId || event.contactLabelIds.includes(teamId);
-    const existingEvents = events.filter((event) => isExistingEvent(event) && isOfTeam(event));
+    const isOnThisPage = this.isOnThisPage();
+    const existingEvents = events.filter((event) => isExistingEvent(event) && isOnThisPage(event));
     const publishedEvents = this.eventUtils.filterDraftEvents(existingEvents, me);
     const findInvitedFamily = (event: EventFixture) =>
       this.eventUtils.buildAvailabilityViews(event, me, club, labels);
     // On a team's page, list only those family members who have an event there.
-    const alwaysListed = teamId ? [] : this.eventUtils.activeFamilyMembers(me, club);
+    const alwaysListed = this.contactLabelId() ? [] : this.eventUtils.activeFamilyMembers(me, club);
     const clock = { today: this.today(), now: this.dates.now() };
     return upcomingFamilyEvents(
       publishedEvents,
@@ -225,14 +234,9 @@ export class UpcomingEventsComponent {
   protected readonly managedEventCount = computed(() => {
     const managedIds = managerLabelIds(this.eventRights.currentUser().addressLabels);
     const allLabelsById = labelsById(this.eventRights.allLabels() ?? []);
-    const pageTeamId = this.contactLabelId();
-    const isManagedHere = ({ contactLabelIds }: EventFixture) => {
-      const isManaged = managesAnyLabel(managedIds, contactLabelIds, allLabelsById);
-      const isOnThisPage =
-        !pageTeamId || managesAnyLabel(new Set([pageTeamId]), contactLabelIds, allLabelsById);
-      return isManaged && isOnThisPage;
-    };
-    return this.soonEvents().filter(isManagedHere).length;
+    const isManaged = ({ contactLabelIds }: EventFixture) =>
+      managesAnyLabel(managedIds, contactLabelIds, allLabelsById);
+    return this.soonEvents().filter(this.isOnThisPage()).filter(isManaged).length;
   });
 
   /** Whether the person or one of their children is on a team. */
