@@ -28,8 +28,9 @@ import { hasMatchResult, isCricketMatch, parseCricketScore } from '@common/score
 import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, EventUsersData, EventVenue } from '@common/wire/events';
+import type { Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
-import { BehaviorSubject } from 'rxjs';
+import { BehaviorSubject, type Observable, skip } from 'rxjs';
 import { calendarFilterPicker, longTermAvailability, type LongTermInputs } from '../events.screens';
 import { type CalendarFilter, filterEvents, SHOW_ALL_EVENTS } from './calendar-filter';
 import { EventFixtureService } from './event-fixture.service';
@@ -46,6 +47,12 @@ export interface CalendarPosition {
   /** The id of an event that was just created, so that the calendars can scroll to it. */
   eventFixtureId?: number;
 }
+
+/** Tells the tickets of an event to load again, to go back to the choice, or to book the given product. */
+export type TicketSignal = number | { home: true } | { setProduct: Product };
+
+/** The height of a list of tickets until it has been measured. */
+const DEFAULT_TICKETS_HEIGHT = 130;
 
 /** At a social with more people than this, members who are missing in the address book aren't loaded one by one. */
 const MAX_UNKNOWN_PEOPLE_LOOKUP = 250;
@@ -76,6 +83,8 @@ export class EventFixtureUtilsService {
   /** What all calendars hide. Undefined if they show everything. */
   readonly filterEventsSubject = new BehaviorSubject<CalendarFilter | undefined>(undefined);
   readonly filterEvents = this.filterEventsSubject.asObservable();
+  private readonly ticketHeights = new Map<number, BehaviorSubject<number>>();
+  private readonly ticketSignals = new Map<number, BehaviorSubject<TicketSignal>>();
 
   readonly calcBackgroundImage = calcBackgroundImage;
   readonly calcEvContactLabels = calcEvContactLabels;
@@ -97,6 +106,24 @@ export class EventFixtureUtilsService {
 
   get currentClub(): ClubRecord {
     return this.clubs.getCurrentClub();
+  }
+
+  /** The height of an event's tickets, in pixels. */
+  getTicketHeight(eventFixtureId: number): Observable<number> {
+    return subjectForEvent(this.ticketHeights, eventFixtureId, DEFAULT_TICKETS_HEIGHT);
+  }
+
+  setTicketHeight(eventFixtureId: number, height: number): void {
+    subjectForEvent(this.ticketHeights, eventFixtureId, DEFAULT_TICKETS_HEIGHT).next(height);
+  }
+
+  /** Emits what the event's tickets should do next. Signals from before the subscription are left out. */
+  getTicketReloader(eventFixtureId: number): Observable<TicketSignal> {
+    return subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).pipe(skip(1));
+  }
+
+  setTicketReload(eventFixtureId: number, signal: TicketSignal): void {
+    subjectForEvent<TicketSignal>(this.ticketSignals, eventFixtureId, 0).next(signal);
   }
 
   /**
@@ -356,6 +383,17 @@ function isChildInvited(event: EventFixture, child: Contact): boolean {
   const invited = event.eventUsersData?.data;
   if (!invited) return isOnTeam(child, event);
   return invited.some(({ userAccountId }) => userAccountId === child.userAccountId);
+}
+
+/** The event's subject in the map. If there is none yet, it is created with the initial value. */
+function subjectForEvent<Value>(
+  subjects: Map<number, BehaviorSubject<Value>>,
+  eventFixtureId: number,
+  initialValue: Value,
+): BehaviorSubject<Value> {
+  const subject = subjects.get(eventFixtureId) ?? new BehaviorSubject(initialValue);
+  subjects.set(eventFixtureId, subject);
+  return subject;
 }
 
 /** Whether any team of the event still exists. Until the teams are loaded, assume that they do. */
