@@ -42,11 +42,11 @@ test('finds members by name, or by team and role together', () => {
     { ...label(2), name: 'Herons', deletedDate: -1 },
   ] as ContactLabel[];
   const people = [named(1, 'Jó', 1, true), named(2, 'Ann', 1), named(3, 'Mateusz', 2, true)];
-  const find = createMemberSearch(labels, 'Managers');
+  const find = createMemberSearch(labels, ({ isManager }) => `Entrenador/a ${isManager ? 'Manager' : ''}`);
   const found = (text: string) => find(people, searchWordsOf(text)).map(({ userAccountId }) => userAccountId);
   expect(found('jo luczak')).toEqual([1]);
   expect(found('otters manager')).toEqual([1]);
-  expect(found('otters, coach')).toEqual([1, 2]);
+  expect(found('otters, entrenador')).toEqual([1, 2]);
   expect(found('otters herons')).toEqual([]);
   // Only the beginning of a word counts, so that "men" doesn't find "women".
   expect(found('tters')).toEqual([]);

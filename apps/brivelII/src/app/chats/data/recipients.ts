@@ -2,7 +2,7 @@ import { hasWordStartingWith, searchWordsOf } from '@app/shared/data/search-text
 import { isInConversation } from '@common/conversations';
 import { fullName, isDeletedMember, isInCurrentSeason, isLive, isWaiting, labelsById } from '@common/members';
 import type { Conversation, ConversationUser } from '@common/wire/chats';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import { NEW_CONVERSATION_ID } from './chat-list';
 
 export interface PersonRecipient {
@@ -81,10 +81,13 @@ export function commonSearchQuery(recipients: readonly Recipient[]): string {
 
 /**
  * Creates a function that finds members by name, or by team and role, such as "otters manager". It only compares the
- * beginnings of words, so that "men" doesn't find "women". `managerWord` is the word "manager" in the user's language,
- * because clubs have other names for their managers.
+ * beginnings of words, so that "men" doesn't find "women". `describeRole` returns all words that people may type for a
+ * role, in their language.
  */
-export function createMemberSearch(labels: readonly ContactLabel[], managerWord: string) {
+export function createMemberSearch(
+  labels: readonly ContactLabel[],
+  describeRole: (role: ClubRole) => string,
+) {
   const currentLabels = labels.filter((label) => isLive(label) && isInCurrentSeason(label));
   const currentLabelsById = labelsById(currentLabels);
   const textsByContact = new WeakMap<Contact, string[]>();
@@ -94,8 +97,7 @@ export function createMemberSearch(labels: readonly ContactLabel[], managerWord:
     const name = fullName(contact);
     const teamTexts = contact.addressLabels.filter(isLive).map(({ contactLabelId, clubRole }) => {
       const team = currentLabelsById.get(contactLabelId);
-      const role = clubRole.isManager ? `${clubRole.name} ${managerWord}` : clubRole.name;
-      return team ? `${name} ${team.name} ${role}` : name;
+      return team ? `${name} ${team.name} ${describeRole(clubRole)}` : name;
     });
     const uniqueTexts = [...new Set([name, ...teamTexts])];
     return uniqueTexts.map((text) => searchWordsOf(text).join(' '));

@@ -34,6 +34,7 @@ import { ContactLabelIconComponent } from '@app/shared/components/contact-label-
 import { ContactRowComponent } from '@app/shared/components/contact-row.component';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import { hasWordStartingWith, searchWordsOf } from '@app/shared/data/search-text';
 import '@app/shared/icons';
@@ -46,7 +47,7 @@ import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/me
 import { ProductType } from '@common/product-type';
 import { wait } from '@common/wait';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -133,6 +134,7 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
   private readonly rights = inject(RightsService);
+  private readonly roles = inject(RoleNamesService);
   private readonly teamPayments = inject(TeamPaymentsService);
   private readonly teamChooser = inject(ChooseTeamService);
   private readonly toasts = inject(ToastService);
@@ -246,8 +248,21 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   private readonly memberSearch = computed(() =>
-    createMemberSearch(this.labels() ?? [], this.language.text('recipients.roles.Manager')),
+    createMemberSearch(this.labels() ?? [], (role) => this.describeRole(role)),
   );
+
+  /** The words with which people search for a role. Clubs have other names for their managers, such as "Coach". */
+  private describeRole({ name, isManager }: ClubRole): string {
+    const words = [name, this.roles.translateRoles(name)];
+    if (isManager) {
+      words.push(this.language.text('recipients.roles.Manager'));
+    }
+    if (name === 'Guardian') {
+      words.push(this.language.text('recipients.wordsForGuardian'));
+    }
+    return words.join(' ');
+  }
+
   protected readonly listedPeople = computed(() => {
     if (this.showSearch()) {
       const searchMembers = this.memberSearch();
