@@ -1,6 +1,6 @@
+import { CALENDAR_PAST_MS, comingWeeksRange } from '@app/events/data/calendar-range';
 import { Environment } from '@common/environment';
 import type { SignedIn } from '@common/wire/session';
-import { CALENDAR_PAST_MS, comingWeeksRange } from '../events/data/reach';
 import { type EarlyConnection, homePathPattern, socketEndpoint } from '../session/data/ahead';
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';

@@ -1,4 +1,4 @@
-import { runInBackground as runNamedWork } from '@app/session/data/quietly';
+import { runInBackground as runNamedWork } from '@app/session/data/run-in-background';
 import { RequestError } from '@app/session/data/websocket.service';
 import type { Conversation, OtherAdultNeeded } from '@common/wire/chats';
 

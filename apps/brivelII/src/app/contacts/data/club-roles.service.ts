@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';

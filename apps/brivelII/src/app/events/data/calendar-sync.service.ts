@@ -4,7 +4,7 @@ import { yieldToBrowser } from '@app/platform/data/yield-to-browser';
 import { ClubRegisterService } from '@app/registration/data/club-register.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { logUnexpectedError, runInBackground } from '@app/session/data/quietly';
+import { logUnexpectedError, runInBackground } from '@app/session/data/run-in-background';
 import { StoreCollection, SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -15,11 +15,11 @@ import { isWaiting } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
 import { BehaviorSubject, distinctUntilChanged, filter, firstValueFrom, race, timer } from 'rxjs';
+import { CALENDAR_PAST_MS } from './calendar-range';
 import { ConfirmedPlacesService } from './confirmed-places.service';
 import { EventInviteesService } from './event-invitees.service';
 import { EventUserMapService } from './event-user-map.service';
 import { InviteePreloadingService } from './invitee-preloading.service';
-import { CALENDAR_PAST_MS } from './reach';
 import { StoredEventsService } from './stored-events.service';
 
 /** How long the app waits before it loads anything in advance, so that the first page appears sooner. */

@@ -2,7 +2,7 @@ import { inject, Service } from '@angular/core';
 import { StoredContactsService } from '@app/contacts/data/stored-contacts.service';
 import { PassProductUpdateService } from '@app/payments/products/data/pass-product-update.service';
 import { ClubService } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { EventFixture } from '@common/wire/events';
 import { combineLatest, debounceTime, delay, distinctUntilChanged, map, merge, skip } from 'rxjs';

@@ -4,7 +4,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService, type RequestOptions } from '@app/session/data/websocket.service';

@@ -2,7 +2,7 @@ import { inject, Service } from '@angular/core';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
-import { logUnexpectedError } from '@app/session/data/quietly';
+import { logUnexpectedError } from '@app/session/data/run-in-background';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { isCancelled } from '@common/events';

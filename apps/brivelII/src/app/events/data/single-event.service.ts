@@ -1,7 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { logUnexpectedError } from '@app/session/data/quietly';
+import { logUnexpectedError } from '@app/session/data/run-in-background';
 import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cache.service';
 import type { EventFixture } from '@common/wire/events';
 import {

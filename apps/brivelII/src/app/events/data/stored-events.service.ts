@@ -8,10 +8,10 @@ import { RequestError } from '@app/session/data/websocket.service';
 import { FileStoreService } from '@app/shared/data/files/file-store.service';
 import { DAY_MS, MINUTE_MS } from '@common/time';
 import type { EventFixture } from '@common/wire/events';
+import { CALENDAR_PAST_MS, comingWeeksRange } from './calendar-range';
 import { inCalendarOrder } from './event-order';
 import { EventUserMapService } from './event-user-map.service';
 import { mergeEvents } from './merge-events';
-import { CALENDAR_PAST_MS, comingWeeksRange } from './reach';
 
 /** How long the invited people stay on the device after an event. */
 const INVITED_KEPT_MS = 7 * DAY_MS;

@@ -12,7 +12,7 @@ import { DAY_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { LATER_DAYS, NEAR_DAYS } from './reach';
+import { LATER_DAYS, NEAR_DAYS } from './calendar-range';
 
 const MAX_SLIDES = 10;
 

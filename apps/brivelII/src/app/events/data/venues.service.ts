@@ -2,7 +2,7 @@ import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { EventVenue } from '@common/wire/events';

@@ -69,7 +69,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { withTimesOnStartDay } from '../data/event-times';
 import { resultOf } from '../data/match-result';
 import { notesAsMarkup, notesAsText } from '../data/note-text';
-import { countUnreachable } from '../data/unheard';
+import { countUnreachable } from '../data/unreachable-invitees';
 import { cleanVenue } from '../data/venue-fields';
 const IMAGE_WIDTH = 600;
 const IMAGE_HEIGHT = 300;

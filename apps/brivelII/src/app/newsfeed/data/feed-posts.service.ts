@@ -4,7 +4,7 @@ import { blockedUserIds } from '@app/contacts/data/contacts-filter';
 import { MemoryWarningService } from '@app/platform/data/memory-warning.service';
 import { ClubService } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { StoreCollection } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { UserAccountService } from '@app/session/data/user-account.service';

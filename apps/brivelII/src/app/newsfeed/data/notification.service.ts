@@ -24,9 +24,9 @@ import { ClubRegisterService } from '@app/registration/data/club-register.servic
 import { SUPPORT_CLUB } from '@app/session/data/club.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
-import { runInBackground } from '@app/session/data/quietly';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { RightsService } from '@app/session/data/rights.service';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { SyncTimeKey } from '@app/session/data/store/schema';
 import { StoreWorkerAdapterService } from '@app/session/data/store/store-worker-adapter.service';
 import { toastOnError } from '@app/session/data/toast-on-error';

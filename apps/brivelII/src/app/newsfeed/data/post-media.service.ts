@@ -1,6 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';

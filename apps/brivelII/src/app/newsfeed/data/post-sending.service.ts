@@ -2,7 +2,7 @@ import { inject, Service } from '@angular/core';
 import { UploadError } from '@app/platform/data/background-uploader.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
-import { runInBackground } from '@app/session/data/quietly';
+import { runInBackground } from '@app/session/data/run-in-background';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { AttachmentPickerService } from '@app/shared/data/attachments/attachment-picker.service';

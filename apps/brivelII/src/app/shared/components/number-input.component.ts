@@ -13,7 +13,7 @@ import {
 import { MoneyService } from '@app/platform/data/money.service';
 import { currencyDecimals } from '@common/money';
 import { TranslatePipe } from '@ngx-translate/core';
-import { addKeyToAmount, keysOfPastedText } from '../data/till';
+import { addKeyToAmount, keysOfPastedText } from '../data/typed-amount';
 
 /**
  * A field for an amount of money. It works like a till: people type all digits including the pence, without a decimal

@@ -7,8 +7,8 @@ import { ionic } from '@app/shared/ionic';
 import { moveByKey } from '@app/shared/move-by-key';
 import type { BlockImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { withItemMoved } from '../data/moved';
 import { parseVideoFileName } from '../data/site-video';
+import { withItemMoved } from '../data/with-item-moved';
 import { WrittenDirective } from './written.directive';
 
 /** The pictures of a block on a page. Captions are edited directly on the pictures. */

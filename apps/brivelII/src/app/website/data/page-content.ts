@@ -3,7 +3,7 @@ import { toAnchorText } from '@app/shared/data/texts';
 import type { ContentBlock, PageLayout, SitePage, SitePageData, SubPage } from '@common/wire/website';
 import { Subject } from 'rxjs';
 import { createBlock, isEditedInPlace } from './blocks';
-import { withItemMoved } from './moved';
+import { withItemMoved } from './with-item-moved';
 
 /** The minimum length of a page's name to use it as a tag for pictures. Shorter names are too general. */
 const MIN_TAG_LENGTH = 5;

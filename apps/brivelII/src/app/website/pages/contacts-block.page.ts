@@ -16,8 +16,8 @@ import { fullName } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
-import { withItemMoved } from '../data/moved';
 import { SiteMembersService } from '../data/site-members.service';
+import { withItemMoved } from '../data/with-item-moved';
 
 /** Chooses the members to show in a block of a page, with their roles in the club. */
 @Component({

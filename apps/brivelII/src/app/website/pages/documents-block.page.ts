@@ -13,9 +13,9 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { SiteDocument } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebDocsService } from '../data/web-docs.service';
+import { withItemMoved } from '../data/with-item-moved';
 
 const documentIcons: Record<string, string> = {
   PDF: 'reader-outline',

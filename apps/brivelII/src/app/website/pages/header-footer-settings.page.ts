@@ -21,9 +21,9 @@ import { SitePreviewComponent } from '../components/site-preview.component';
 import { SiteSwitchComponent } from '../components/site-switch.component';
 import { isValidTarget, type LinkTarget } from '../data/link-target';
 import { renumberItems } from '../data/menu-tree';
-import { withItemMoved } from '../data/moved';
 import { SiteDraftService } from '../data/site-draft.service';
 import { WebMenuService } from '../data/web-menu.service';
+import { withItemMoved } from '../data/with-item-moved';
 import { SiteLanguageService } from '../render/site-language.service';
 import { editMenuItem } from '../website.screens';
 

@@ -10,7 +10,7 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { AdvanceSelectOptionComponent } from '../components/advance-select-option.component';
 import { EntryToolsComponent } from '../components/entry-tools.component';
 import { isValidTarget, type LinkTarget, NO_TARGET } from '../data/link-target';
-import { withItemMoved } from '../data/moved';
+import { withItemMoved } from '../data/with-item-moved';
 
 const emptyLink: BlockLink = { anchorText: '', page: '', externalDestination: false, style: 'Solid' };
 

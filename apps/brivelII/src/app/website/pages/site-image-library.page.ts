@@ -30,9 +30,9 @@ import { incrementalList } from '@app/shared/incremental-list';
 import { ionic } from '@app/shared/ionic';
 import type { SiteImage } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
-import { withItemMoved } from '../data/moved';
 import { SiteWriter } from '../data/site-writer';
 import { WebImagesService } from '../data/web-images.service';
+import { withItemMoved } from '../data/with-item-moved';
 
 const DELETED_TOAST_MS = 8000;
 

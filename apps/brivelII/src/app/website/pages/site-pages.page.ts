@@ -20,11 +20,11 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { filter, map, startWith } from 'rxjs';
 import { SiteHeadComponent } from '../components/site-head.component';
 import { changeItemsAt, createMenuItem, isSubmenuItem } from '../data/menu-tree';
-import { withItemMoved } from '../data/moved';
 import { PublishService } from '../data/publish.service';
 import { withoutLeadingSlash } from '../data/site-links';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
+import { withItemMoved } from '../data/with-item-moved';
 import { createPage, editMenuItem, menuSettings, pageFinder } from '../website.screens';
 
 /** In a window that is narrower than this, there is no space for the menu beside the page. */

@@ -51,7 +51,6 @@ import {
   venueLabel,
 } from '../data/home-page';
 import { isValidTarget, type LinkTarget } from '../data/link-target';
-import { withItemMoved } from '../data/moved';
 import { PasteCleanService } from '../data/paste-clean.service';
 import { SiteDraftService } from '../data/site-draft.service';
 import { isWebAddress } from '../data/site-links';
@@ -59,6 +58,7 @@ import { SiteSettingsService } from '../data/site-settings.service';
 import { SponsorsService } from '../data/sponsors.service';
 import { WebMenuService } from '../data/web-menu.service';
 import { WebPagesService } from '../data/web-pages.service';
+import { withItemMoved } from '../data/with-item-moved';
 import { homeSections } from '../website.screens';
 
 /** A short delay before saving, so that the preview is updated quickly. */

@@ -4,7 +4,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { TranslatePipe } from '@ngx-translate/core';
-import { type InvoiceState, invoiceStateOf } from '../data/holders';
+import { type InvoiceState, invoiceStateOf } from '../data/payment-groups';
 
 const iconByState: Record<InvoiceState, string> = {
   paid: 'checkmark-circle',

@@ -13,7 +13,7 @@ import {
   timer,
 } from 'rxjs';
 import { MoneyRequestsService } from '../../products/data/money-requests.service';
-import { REFUSAL_TOAST_ID } from '../../products/data/told-as';
+import { REFUSAL_TOAST_ID } from '../../products/data/toast-on-money-error';
 
 /** The requests that change invoices. */
 type ChangeMethod =

@@ -35,7 +35,7 @@ import {
 } from '../invoices.screens';
 import { ClubInvoicesService } from './club-invoices.service';
 import { PayerInvoicesService } from './payer-invoices.service';
-import { priceIdOf, productOfInvoice } from './rates';
+import { priceIdOf, productOfInvoice } from './price-of-invoice';
 
 /** The result of an action on an invoice, with the updated invoices. */
 export interface InvoiceActionResult {

@@ -9,7 +9,7 @@ import { ClubProductsService } from '../../products/data/club-products.service';
 import { teamsToJoin } from '../invoices.screens';
 import { joinedTeamIds, teamChoiceRule } from './join-choice';
 import { type MembershipOption, optionOfInvoiceLine } from './membership-options';
-import { productOfInvoice } from './rates';
+import { productOfInvoice } from './price-of-invoice';
 
 /** Finds out which teams a buyer joins with a purchase, because the payment has to name them. */
 @Service()

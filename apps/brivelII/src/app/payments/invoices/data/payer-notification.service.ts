@@ -1,6 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { receivesMessages } from '@app/contacts/data/hears';
+import { receivesMessages } from '@app/contacts/data/receives-messages';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type Markup, markup } from '@app/platform/data/markup';

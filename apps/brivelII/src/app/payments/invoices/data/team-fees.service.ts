@@ -16,9 +16,9 @@ import { firstValueFrom } from 'rxjs';
 import { AutoPayService } from '../../accounts/data/auto-pay.service';
 import { DeferredService } from '../../accounts/data/deferred.service';
 import { ClubInvoicesService } from './club-invoices.service';
-import type { MemberWithInvoices } from './holders';
 import { createFormerMember, invoicedMemberIds, invoicesByDebtor, invoicesByMember } from './membership-rows';
 import { PayerInvoicesService } from './payer-invoices.service';
+import type { MemberWithInvoices } from './payment-groups';
 import { type FeeFilter, TeamPaymentsService, WHOLE_CLUB } from './team-payments.service';
 
 /** The payments of one member. */

@@ -45,7 +45,7 @@ import {
   groupByMembershipStatus,
   groupByPassStatus,
   invoiceStateOf,
-} from '../data/holders';
+} from '../data/payment-groups';
 import { toSearchText } from '../data/row-search';
 import { createSeasonChoice } from '../data/shown-season';
 import { TeamFeesService } from '../data/team-fees.service';

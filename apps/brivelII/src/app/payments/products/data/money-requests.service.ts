@@ -6,7 +6,7 @@ import { RequestError, WebsocketService } from '@app/session/data/websocket.serv
 import { MINUTE_MS } from '@common/time';
 import type { Method, Reply, Request } from '@common/wire/wire';
 import { firstValueFrom } from 'rxjs';
-import { toastOnMoneyError } from './told-as';
+import { toastOnMoneyError } from './toast-on-money-error';
 
 /** Identical requests within this time share one answer. */
 export const SHORT_CACHE_MS = 3000;

@@ -3,7 +3,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
 import type { Reply } from '@common/wire/wire';
-import { toastOnMoneyError } from './told-as';
+import { toastOnMoneyError } from './toast-on-money-error';
 
 /** Loads groups of products, which members see as one product. `folded-products.ts` puts products into their groups. */
 @Service()

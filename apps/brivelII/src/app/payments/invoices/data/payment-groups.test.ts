@@ -2,7 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { expect, it } from 'vitest';
-import { groupByMembershipStatus, groupByPassStatus, invoiceStateOf } from './holders';
+import { groupByMembershipStatus, groupByPassStatus, invoiceStateOf } from './payment-groups';
 
 const now = Date.now();
 const invoice = (fields: Partial<Invoice> = {}): Invoice =>

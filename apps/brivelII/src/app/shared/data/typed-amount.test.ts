@@ -1,5 +1,5 @@
 import { describe, expect, it } from 'vitest';
-import { addKeyToAmount, keysOfPastedText, type TypedAmount } from './till';
+import { addKeyToAmount, keysOfPastedText, type TypedAmount } from './typed-amount';
 
 const type = (keys: string[], precision = 2) =>
   keys.reduce<TypedAmount>((till, key) => addKeyToAmount(till, key, precision), { digits: '' }).digits;

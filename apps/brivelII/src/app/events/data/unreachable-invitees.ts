@@ -1,4 +1,4 @@
-import { receivesMessages } from '@app/contacts/data/hears';
+import { receivesMessages } from '@app/contacts/data/receives-messages';
 import { isLive, labelsById, withDescendantLabels } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';

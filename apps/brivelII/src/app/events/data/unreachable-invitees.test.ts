@@ -1,7 +1,7 @@
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { expect, it } from 'vitest';
-import { countUnreachable } from './unheard';
+import { countUnreachable } from './unreachable-invitees';
 
 const [club, team, other] = [1, 2, 3];
 const labels = [club, team, other].map((contactLabelId) => ({
