@@ -173,6 +173,15 @@ export class ContactLabelService extends ContactLabels {
     return (id) => this.isContactLabelManager(member.addressLabels, [id], member);
   }
 
+  /** Emits whether a member manages any of the given teams. Administrators count as managers of all teams. */
+  isManagerOfTeams(
+    addressLabels: AddressLabel[] | undefined,
+    administrator: Member | undefined,
+    targetAddressLabels: AddressLabel[],
+  ): Observable<boolean> {
+    return this.amIManagerOfThis(addressLabels, administrator, targetAddressLabels, undefined, true);
+  }
+
   /**
    * Emits whether a member manages any of the given teams. To check a right, set `strict`. Otherwise, the result is
    * always true.

@@ -33,7 +33,7 @@ export class LoginTimeOutService {
     if (hasStoredLogin) {
       this.isLoginDelayed.set(true);
     } else {
-      await this.logOut.logOutAndOpenWelcomePage(false);
+      await this.logOut.logOutAndOpenWelcomePage({ showToast: false });
     }
   }
 
@@ -43,6 +43,6 @@ export class LoginTimeOutService {
     if (!isConfirmed) return;
 
     this.isLoginDelayed.set(false);
-    await this.logOut.logOutAndOpenWelcomePage(false);
+    await this.logOut.logOutAndOpenWelcomePage({ showToast: false });
   }
 }

@@ -252,15 +252,7 @@ export class MemberViewService {
 
         const memberTeams = addressLabelsWithRequestedTeam(member);
         const administrator = includesAdministrators ? reader : undefined;
-        const anyTeam = undefined;
-        const strict = true;
-        return this.labels.amIManagerOfThis(
-          reader.addressLabels,
-          administrator,
-          memberTeams,
-          anyTeam,
-          strict,
-        );
+        return this.labels.isManagerOfTeams(reader.addressLabels, administrator, memberTeams);
       }),
     );
     return toSignal(isManager);

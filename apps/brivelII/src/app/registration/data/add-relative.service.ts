@@ -28,6 +28,13 @@ import { ClubRegisterService } from './club-register.service';
 
 const GUARDIAN_REMINDER_INTERVAL_MS = 7 * DAY_MS;
 
+interface RegistrationOptions {
+  /** The child who gets a guardian. Without it, a child of the signed-in person is added. */
+  child?: Member;
+  team?: TeamRegistrationData['contactLabel'];
+  fromPath?: string;
+}
+
 /** The name under which the app stores when somebody was last asked for a guardian, and doesn't want to add one now. */
 const guardianLaterAction = ({ addressBookId }: OpenClub) => `guardianLater${addressBookId}`;
 
@@ -68,7 +75,7 @@ export class AddRelativeService {
     const onlyOption = options.length === 1 ? options[0] : undefined;
     const choice = onlyOption ? onlyOption.value : await this.sheets.choose(text('header'), options);
     if (choice) {
-      await this.openRegistration(club, choice.child);
+      await this.openRegistration(club, { child: choice.child });
     }
   }
 
@@ -96,7 +103,7 @@ export class AddRelativeService {
     const addButton = 'createProfilePage.addGuardian';
     const wantsToAdd = await this.alerts.confirm(text('needed'), text('neededText'), addButton);
     if (wantsToAdd) {
-      await this.openRegistration(club, { ...user, dependants: {} });
+      await this.openRegistration(club, { child: { ...user, dependants: {} } });
     } else {
       this.userActions.record(laterAction);
     }
@@ -166,18 +173,13 @@ export class AddRelativeService {
 
   /** Adds a child to the team whose link the signed-in person has followed. */
   async addChildToTeam({ dravoVoucher, contactLabel }: TeamRegistrationData): Promise<void> {
-    const existingChild = undefined;
-    await this.openRegistration(dravoVoucher, existingChild, contactLabel, '/app/dashboard');
+    await this.openRegistration(dravoVoucher, { team: contactLabel, fromPath: '/app/dashboard' });
   }
 
-  /**
-   * Opens the registration. It adds a guardian for the given child, or without one, a child of the signed-in person.
-   */
+  /** Opens the registration to add a guardian or a child. */
   private async openRegistration(
     { club }: Pick<OpenClub, 'club'>,
-    child?: Member,
-    team?: TeamRegistrationData['contactLabel'],
-    fromPath = this.router.url,
+    { child, team, fromPath = this.router.url }: RegistrationOptions,
   ): Promise<void> {
     const loadedClub = await this.loader.withLoader(() => this.entrance.loadClub(club));
     if (!loadedClub) {

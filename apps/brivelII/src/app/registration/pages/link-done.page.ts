@@ -32,7 +32,12 @@ import { ClubRegistrationOptionsService } from '../data/club-registration-option
           <p>{{ 'regForms.linkDoneText' | translate }}</p>
           <ion-button
             expand="block"
-            (click)="logOut.logOutAndOpenWelcomePage(false, loginFormParamsFor(club()?.club ?? ''))"
+            (click)="
+              logOut.logOutAndOpenWelcomePage({
+                showToast: false,
+                navigation: loginFormParamsFor(club()?.club ?? ''),
+              })
+            "
             >{{ 'signUp.logIn' | translate }}</ion-button
           >
         }

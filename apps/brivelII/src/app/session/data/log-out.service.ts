@@ -30,6 +30,12 @@ const SEND_TIMEOUT_MS = 3000;
 const CHECK_INTERVAL_MS = 100;
 const RELOAD_DELAY_MS = 1000;
 
+interface LogOutOptions {
+  /** Whether to say that the person is signed out. */
+  showToast: boolean;
+  navigation?: NavigationOptions;
+}
+
 /** Signs a person out when they ask for it, and removes everything of theirs from the screen. */
 @Service()
 export class LogOutService {
@@ -64,10 +70,9 @@ export class LogOutService {
     if (!isConfirmed) return;
 
     stopAskingAboutChanges();
-    const showToast = true;
     // The reload removes the person's data from memory, even if the welcome page can't be downloaded.
     const reloadSoon = () => setTimeout(forceReload, RELOAD_DELAY_MS);
-    await this.logOutAndOpenWelcomePage(showToast).finally(reloadSoon);
+    await this.logOutAndOpenWelcomePage({ showToast: true }).finally(reloadSoon);
   }
 
   /**
@@ -84,10 +89,10 @@ export class LogOutService {
     return this.confirmLossInOtherTabs();
   }
 
-  async logOutAndOpenWelcomePage(toast: boolean, options: NavigationOptions = {}): Promise<void> {
+  async logOutAndOpenWelcomePage({ showToast, navigation }: LogOutOptions): Promise<void> {
     const clearStored = true;
-    await this.account.logout(clearStored, toast);
-    await this.navigation.navigateRoot(signedOutPage(this.platform), options);
+    await this.account.logout(clearStored, showToast);
+    await this.navigation.navigateRoot(signedOutPage(this.platform), navigation);
     const defaultBranding = {};
     this.branding.setBrandingDirectly(defaultBranding, '');
   }

@@ -154,8 +154,7 @@ export class OnboardingSlidesService {
 
     const [firstSlide] = this.thisGetSlides(club);
     const previousLabel = hasBranding ? firstSlide?.label : '';
-    const offersBranding = true;
-    await this.open(previousLabel, offersBranding);
+    await this.open(previousLabel, { offersBranding: true });
   }
 
   private hasSeenAllSlides(club: ClubRecord, progress: UserAttribute): boolean {
@@ -220,7 +219,7 @@ export class OnboardingSlidesService {
    * Opens the tour at the slide after the one with this label. Without a label, continues after the last slide that was
    * seen. With `offersBranding`, a club without its own badge is asked for one on the first slide.
    */
-  async open(previousLabel = '', offersBranding = false): Promise<void> {
+  async open(previousLabel = '', { offersBranding } = { offersBranding: false }): Promise<void> {
     if (this.isOpen || this.router.url.includes('welcome')) return;
 
     this.isOpen = true;
