@@ -115,7 +115,13 @@ export interface Member {
    */
   confirmedAddresses?: string[];
   /** Set until the club accepts the member. Before that, the member sees only the waiting room. */
-  waiting?: { since: number; teamId: number; message: string };
+  waiting?: {
+    since: number;
+    teamId: number;
+    message: string;
+    /** Whether a child has named this person as guardian in its own registration, without their code. */
+    isNamedByChild?: boolean;
+  };
   edited: number;
 }
 
@@ -561,14 +567,14 @@ export class World {
   /**
    * The people who are a member’s guardians at the moment. A guardian counts from when the club accepts them until they
    * are removed. But families who register together also wait together. So a waiting guardian counts as long as the
-   * child is waiting, too.
+   * child is waiting, too. This isn’t so if the child has named the guardian alone, because this could be anybody.
    */
   private findGuardianIds(child: Member): number[] {
     return child.namedGuardianIds.filter((id) => {
       const guardian = this.membership(child.club, id);
       if (!guardian) return false;
 
-      const isFamilyWaiting = !!guardian.waiting && !!child.waiting;
+      const isFamilyWaiting = !!guardian.waiting && !!child.waiting && !guardian.waiting.isNamedByChild;
       if (!isFamilyWaiting) return !guardian.waiting;
 
       const isOnlyGuardianDeclined = isDeclined(this, guardian) && !isDeclined(this, child);

@@ -104,6 +104,32 @@ it('lets a family that registers together see and complete its details while it 
   expect(await findAccess(world, karim)).toEqual(everything);
 });
 
+it('gives an adult whom a girl has named as her guardian no rights until the club accepts them', async () => {
+  const { world, ask } = setUp();
+  const birthday = `01/01/${new Date().getFullYear() - 15}`;
+  const girl = registrationPerson('Vera', 'Soto', birthday, { email: 'vera@people.example' });
+  const stranger = registrationPerson('Inma', 'Soto', '01/02/1985', { email: 'inma@people.example' });
+  sendRegistration(world, { registered: 'myself', players: [girl], guardians: [stranger] });
+  const { userAccountId: girlId } = world.personNamed('Vera Soto');
+  const { userAccountId: guardianId } = world.personNamed('Inma Soto');
+  const findBirthday = async () => {
+    const request = { addressBookId: 101, userAccountIds: [girlId] };
+    return (await ask('Inma Soto', 'getContacts', request)).contacts[0]?.dob;
+  };
+  expect(await findBirthday()).toBeUndefined();
+
+  const { userAccountId: acceptedById } = world.personNamed(administrator);
+  for (const targetUserAccountId of [girlId, guardianId]) {
+    await ask(administrator, 'updateProfile', {
+      addressId: world.membership(club, targetUserAccountId)!.addressId,
+      addressBookId: 101,
+      targetUserAccountId,
+      updateFields: { address: { acceptedById } },
+    } as never);
+  }
+  expect(await findBirthday()).toBe(birthday);
+});
+
 it('tells the child’s other guardians of a new one, who joins the child’s teams', async () => {
   const { world, noor, child, karim, member, accept } = setUp();
   // The child has been in the club for longer than the new guardian.

@@ -268,8 +268,17 @@ export class Registration {
     for (const { userAccountId } of otherGuardians) {
       const isKnownToClub = this.familyAccounts.parentIdsKnownToClub.has(userAccountId);
       const mustWait = this.usesWaitingRoom && !isKnownToClub;
-      this.addToClub(userAccountId, mustWait, teamIds, 'Guardian');
+      const isNewMember = !this.memberWithId(userAccountId);
+      const { waiting } = this.addToClub(userAccountId, mustWait, teamIds, 'Guardian');
+      if (waiting && isNewMember && this.isOnlyNamedByChild(userAccountId)) {
+        waiting.isNamedByChild = true;
+      }
     }
+  }
+
+  /** Whether a child has registered itself, and this guardian hasn’t entered a code to agree. */
+  private isOnlyNamedByChild(guardianId: number): boolean {
+    return this.form.registered === 'myself' && !this.familyAccounts.returningUserIds.has(guardianId);
   }
 
   private addPlayerToClub(family: Family, player: Player): void {
