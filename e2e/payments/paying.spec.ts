@@ -173,6 +173,7 @@ test('a parent who adds a product in instalments to a payment pays only its firs
   const checkout = page.locator('app-confirm-payments');
   await checkout.getByRole('checkbox', { name: 'No Thanks' }).click();
   await checkout.getByText('Water bottle').click();
+  await expect(page.locator('app-product-purchase-modal .total')).toContainText('£13.00');
   await expect(page.getByText('£5 then 2 payments of £4 - every month')).toBeVisible();
   await page.getByRole('button', { name: 'Add to basket', exact: true }).click();
   await page.locator('ion-alert').getByRole('button', { name: 'Add', exact: true }).click();
