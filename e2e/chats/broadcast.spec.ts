@@ -125,6 +125,7 @@ test('an administrator writes to everybody with payments due, and has to confirm
   const composer = page.locator('app-push-notifications');
   const message = composer.getByRole('textbox', { name: 'Message' });
   await message.fill('Please pay by Friday');
+  await expect(composer.locator('app-chat-message')).toContainText('Please pay by Friday');
   // She looks up something in another app, and the phone reloads the page.
   page.on('dialog', (dialog) => dialog.accept());
   await page.reload();
