@@ -48,7 +48,7 @@ export class HomeChecksService {
   private isRunning = false;
 
   /** Called each time the home page is opened. */
-  async run(user: CurrentUser, club: ClubRecord): Promise<void> {
+  async askOpenQuestions(user: CurrentUser, club: ClubRecord): Promise<void> {
     if (this.isRunning) return;
     this.isRunning = true;
     try {

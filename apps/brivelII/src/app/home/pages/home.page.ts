@@ -68,7 +68,7 @@ export class HomePage implements ViewDidEnter {
         switchMap(() => signedInUser),
         takeUntilDestroyed(),
       )
-      .subscribe((user) => void this.checks.run(user, clubService.getCurrentClub()));
+      .subscribe((user) => void this.checks.askOpenQuestions(user, clubService.getCurrentClub()));
     signedInUser.pipe(takeUntilDestroyed()).subscribe(() => void this.dayOne.openQuickLinksOnFirstDay());
     this.openNotificationsForTeamLinks();
   }

@@ -91,7 +91,7 @@ export class FamilyAccounts {
    * Checks a child whom another club already knows. That club may have entered the parent's address for the child,
    * which doesn't prove anything. So the server can require a code.
    */
-  async checkKnownChild(
+  async proveKnownChild(
     child: RegistrationPerson,
     others: RegistrationPerson[],
   ): Promise<RegistrationPerson | undefined> {
@@ -103,7 +103,7 @@ export class FamilyAccounts {
     const needsCode = await this.questions.needsCodeForChild(userAccountId);
     if (!needsCode) return child;
 
-    const provenChild = await this.checkAccount(child, others);
+    const provenChild = await this.proveAccount(child, others);
     if (provenChild) return { ...provenChild, userAccountId };
 
     const createsNewAccount = await this.questions.confirmNewAccount(child);
@@ -118,7 +118,7 @@ export class FamilyAccounts {
    * Looks for an existing account, and has the person prove that it is theirs. Contact details that another member of
    * the family has already proven are skipped. Returns the person with the name from their account.
    */
-  async checkAccount(
+  async proveAccount(
     person: RegistrationPerson,
     others: RegistrationPerson[],
   ): Promise<RegistrationPerson | undefined> {
@@ -178,7 +178,7 @@ export class FamilyAccounts {
     if (foundBy === 'mobile') {
       this.accountsOfOthers.push({ userAccountId, userHash, firstName, contact: '' });
       const personWithoutPhone = { ...person, mobileNumber: '', mobileObj: {} };
-      return this.checkAccount(personWithoutPhone, others);
+      return this.proveAccount(personWithoutPhone, others);
     }
 
     this.accountsOfOthers.push({ userAccountId, userHash, firstName, contact: person.email });
@@ -210,8 +210,8 @@ export class FamilyAccounts {
     for (const [index, person] of family.entries()) {
       const previousPeople = family.slice(0, index);
       const checkedPerson = person.userAccountId
-        ? await this.checkKnownChild(person, previousPeople)
-        : await this.checkAccount(person, previousPeople);
+        ? await this.proveKnownChild(person, previousPeople)
+        : await this.proveAccount(person, previousPeople);
       if (!checkedPerson) return false;
 
       this.family.replacePerson(person, checkedPerson);

@@ -263,7 +263,7 @@ it('asks a mother for a code to her own account, even if her child is signed in 
     registered: 'myself',
     proveAccount: vi.fn(async (person: RegistrationPerson) => (person.mobileNumber ? hers : {})),
   });
-  steps.prefill({ userAccountId: 7, userHash: 'seven', firstName: 'Leo', lastName: 'Ruiz', email });
+  steps.fillInOwnDetails({ userAccountId: 7, userHash: 'seven', firstName: 'Leo', lastName: 'Ruiz', email });
   await type(steps, { dob: child, registrationLabelIds: [7] });
   steps.editUser('guardians', -1);
   await type(steps, { firstName: 'Ana', email, phone: '07700 900123', relationshipToPlayer: 'Mother' });
@@ -301,7 +301,7 @@ it('lets the other parent prove their own phone number, even if both share an em
   // She can also add him later, when the child is already in the club.
   const family = { addRelative: true, addUser: true, players: steps.accounts.createRegistration().players };
   const later = begin({ proveAccount: prove, family }).steps;
-  later.prefill({ ...hers, email });
+  later.fillInOwnDetails({ ...hers, email });
   later.addToExistingFamily();
   await type(later, father);
   expect(later.accounts.createRegistration().guardians).toMatchObject([registered]);
@@ -449,7 +449,7 @@ it('refuses a person who is entered twice', async () => {
 it('starts with the child if another club knows the parent, and asks there for their relationship', async () => {
   const { steps, ask } = begin();
   const ana = { firstName: 'Ana', lastName: 'Ruiz', email, userAccountId: 5, userHash: 'hers' };
-  steps.prefill(ana);
+  steps.fillInOwnDetails(ana);
   expect(steps.currentSlide()).toBe(2);
   await type(steps, {
     firstName: 'Leo',
@@ -464,7 +464,7 @@ it('starts with the child if another club knows the parent, and asks there for t
   ]);
 
   const alone = begin({ registered: 'myself' });
-  alone.steps.prefill(ana);
+  alone.steps.fillInOwnDetails(ana);
   expect(alone.steps.currentSlide()).toBe(1);
   expect(alone.ask.askIfGuardian).not.toHaveBeenCalled();
   // The account belongs to Ana, so her name can't be replaced by somebody else's.

@@ -108,7 +108,7 @@ export class JoiningSteps {
    * Fills in the details of a signed-in person. They can then begin with the next step: their group in this club, or a
    * child.
    */
-  prefill(user: Partial<RegistrationPerson>): void {
+  fillInOwnDetails(user: Partial<RegistrationPerson>): void {
     fillForm(this.profileForm(), user);
     fillForm(this.myDetailsForm(), user);
     this.accounts.addOwnAccount(user, this.forms.readPersonFromForms([this.profileForm()]));
@@ -269,7 +269,7 @@ export class JoiningSteps {
   private async finishNameStep(): Promise<void> {
     const registrant = this.forms.readPersonFromForms([this.profileForm()]);
     const others = this.editing() ? this.family.everybody().slice(1) : [];
-    const provenPerson = await this.accounts.checkAccount(registrant, others);
+    const provenPerson = await this.accounts.proveAccount(registrant, others);
     if (!provenPerson) return;
 
     const accountOwner = await this.accounts.confirmAccountOwner(provenPerson);
@@ -416,8 +416,8 @@ export class JoiningSteps {
     if (!person) return undefined;
 
     const checkedPerson = knownChildId
-      ? await this.accounts.checkKnownChild({ ...person, userAccountId: knownChildId }, others)
-      : await this.accounts.checkAccount(person, others);
+      ? await this.accounts.proveKnownChild({ ...person, userAccountId: knownChildId }, others)
+      : await this.accounts.proveAccount(person, others);
     if (checkedPerson) {
       this.updateCheckedForm(this.dependantDetailsForm(), person, checkedPerson);
     }

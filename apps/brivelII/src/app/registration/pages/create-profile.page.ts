@@ -177,7 +177,7 @@ export class CreateProfilePage implements ViewWillEnter, ViewWillLeave, AsksBefo
     );
     const user = this.detailsOfUser();
     if (user) {
-      steps.prefill(user);
+      steps.fillInOwnDetails(user);
     }
     if (regObj.addRelative) {
       steps.addToExistingFamily();

@@ -5,7 +5,7 @@ import { expect, it } from 'vitest';
 import {
   invoicesByDebtor,
   invoicesByMember,
-  isInScope,
+  isShownInTable,
   memberShareOf,
   membershipFigures,
   membershipRow,
@@ -171,14 +171,14 @@ it.each<[string, [number, string][], number[], number[], boolean]>([
   ],
 ])('shows a member of the selected sections who %s', (_, places, sections, excluded, isShown) => {
   const scope = { sectionIds: new Set(sections), excludedIds: new Set(excluded), labels };
-  expect(isInScope(member(places), scope, {})).toBe(isShown);
+  expect(isShownInTable(member(places), scope, {})).toBe(isShown);
 });
 
 it('includes members without a team, but no parents', () => {
   const scope = { sectionIds: new Set<number>(), excludedIds: new Set<number>(), labels };
   const parent = member([], { addressBookId: 7, dependants: { 7: { 5: { guardian: true } } } as never });
   const shown = (more: object) =>
-    [member([]), parent].map((one) => isInScope(one, { ...scope, includeTeamless: true, ...more }, {}));
+    [member([]), parent].map((one) => isShownInTable(one, { ...scope, includeTeamless: true, ...more }, {}));
   expect(shown({})).toEqual([true, false]);
   expect(shown({ includeGuardians: true })).toEqual([true, true]);
 });

@@ -317,7 +317,7 @@ export interface MemberScope {
 }
 
 /** Whether the table shows a member. By default, it shows the members of the selected sections without guardians. */
-export function isInScope(
+export function isShownInTable(
   contact: Contact,
   scope: MemberScope,
   club: Pick<ClubRecord, 'registrationSettings'>,

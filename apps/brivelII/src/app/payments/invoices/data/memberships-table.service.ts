@@ -44,7 +44,7 @@ import {
   filterByProducts,
   formerMemberRows,
   invoicesByMember,
-  isInScope,
+  isShownInTable,
   matchesStatusFilter,
   type MemberScope,
   membershipRow,
@@ -183,7 +183,9 @@ export class MembershipsTableService {
     // Everybody with an invoice is included, such as parents with a membership or people who haven't been accepted yet.
     const hasInvoice = (member: Contact) =>
       !this.isNarrowed() && this.invoicesByMember().has(member.userAccountId) && !isDeletedMember(member);
-    return (this.members() ?? []).filter((member) => isInScope(member, scope, club) || hasInvoice(member));
+    return (this.members() ?? []).filter(
+      (member) => isShownInTable(member, scope, club) || hasInvoice(member),
+    );
   });
 
   private createMemberScope(): MemberScope {

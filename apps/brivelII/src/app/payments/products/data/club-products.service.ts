@@ -108,7 +108,7 @@ export class ClubProductsService {
   }
 
   /** Returns to the latest season after the user has looked at another one. */
-  leaveSeason(): void {
+  returnToLatestSeason(): void {
     this.currentSeason.next(this.latestSeason.value);
   }
 

@@ -168,7 +168,7 @@ export class ClubProductsPage {
     const forgetSeasonOnOtherPages = () => {
       const isOnProductsPage = /\/products(\/|$|\?)/.test(router.url);
       if (!isOnProductsPage) {
-        this.products.leaveSeason();
+        this.products.returnToLatestSeason();
       }
     };
     router.events
