@@ -885,6 +885,33 @@ it('tells a team’s manager that a player can’t come, even if that player is 
   expect(await hearsOf(player)).toBe(true);
 });
 
+it('tells a parent when the other one changes their child’s answer, and nobody else', async () => {
+  const { ask, id, next, change } = setUp();
+  const [mother, father, child] = ['Leonie Quigley', 'Rhys Quigley', 'Bilal Quigley'];
+  const match = next('Under 12 Otters');
+  change(match, { title: 'vs Oxley' });
+  const newsAfter = async (name: string, responseType: 'Yes' | 'No' | null) => {
+    await ask(name, 'respondToEvent', { ...answer(match, id(child)), responseType });
+    const textsOf = async (reader: string) => {
+      const { unviewedNotifications = [] } = await ask(reader, 'unviewedNotifications', {});
+      const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+      return texts.filter((text) => text?.includes('Bilal'));
+    };
+    return { mother: await textsOf(mother), father: await textsOf(father), others: await textsOf(player) };
+  };
+  await ask(mother, 'respondToEvent', { ...answer(match, id(child)), responseType: null });
+  const before = await newsAfter(mother, 'No');
+  const after = await newsAfter(father, 'Yes');
+  const added = after.mother.filter((text) => !before.mother.includes(text));
+  expect(added).toEqual([
+    expect.stringMatching(
+      /^The match vs Oxley .*: Bilal’s answer is now “Yes” \(changed by Rhys Quigley\)\.$/,
+    ),
+  ]);
+  expect(after.father).toEqual(before.father);
+  expect(after.others).toEqual([]);
+});
+
 it('tells a match’s creator about answers only while the team has no manager', async () => {
   const { ask, id, next, change, world, team } = setUp();
   const administrator = 'Gwenllian Prys-Abercrombie';

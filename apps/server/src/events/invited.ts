@@ -24,7 +24,7 @@ import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
 import { removeFromEventChat } from './event-chats';
 import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
-import { notifyOfAnswer, removeEventQuestions } from './reminders';
+import { notifyFamilyOfChangedAnswer, notifyOfAnswer, removeEventQuestions } from './reminders';
 import { isEventManager, sendableEvent, type StoredEvent, withEditedDate } from './state';
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -78,6 +78,9 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     view.calendar.recordChange(session, answerKey);
     if (isNewsForManagers(view, session, event, invitee, responseType)) {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
+    }
+    if (isNewsForFamily(session, event, invitee, responseType)) {
+      notifyFamilyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
     }
     const changedInvitee: EventUser = {
       ...invitee,
@@ -275,6 +278,17 @@ function isNewsForManagers(
   const hasChanged =
     newAnswer !== invitee.responseType || !!view.calendar.startOfOutdatedAnswer(event, invitee);
   return isNotified && hasChanged;
+}
+
+/** Whether somebody in the family changes an answer that the family has already given. */
+function isNewsForFamily(
+  session: Session,
+  event: StoredEvent,
+  { userAccountId, responseType: previousAnswer }: EventUser,
+  newAnswer: EventUser['responseType'],
+): boolean {
+  const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
+  return hasChanged && isUpcoming(event) && session.canActFor(userAccountId);
 }
 
 /** Invites a member to an event. Members of other teams are invited as guests. */

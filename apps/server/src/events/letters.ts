@@ -1,4 +1,4 @@
-import type { EventFixture } from '@common/wire/events';
+import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
 /** What a letter about an event says. */
@@ -148,6 +148,29 @@ export const playerLeftText: Record<Language, (name: string, title: string) => s
   en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,
   es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
 };
+
+/** The parts of the text that tells a family about a changed answer. */
+interface ChangedAnswer {
+  title: string;
+  /** The child whom the answer is for. */
+  child: string;
+  changedBy: string;
+  /** Null if the answer was deleted. */
+  answer: ResponseType | null;
+}
+
+/** Tells a child’s family that somebody has changed the child’s answer to an invitation. */
+export const changedAnswerText: Record<Language, (change: ChangedAnswer) => string> = {
+  en: ({ title, child, changedBy, answer }) => {
+    const news = answer ? `is now “${answer}”` : 'has been deleted';
+    return `${eventNames.en(title)}: ${child}’s answer ${news} (changed by ${changedBy}).`;
+  },
+  es: ({ title, child, changedBy, answer }) => {
+    const news = answer ? `ahora es «${spanishAnswers[answer]}»` : 'se ha borrado';
+    return `${eventNames.es(title)}: la respuesta de ${child} ${news} (cambio de ${changedBy}).`;
+  },
+};
+const spanishAnswers: Record<ResponseType, string> = { Yes: 'Sí', No: 'No', Maybe: 'Quizás' };
 
 /** Asks whether the people whom a letter is about can come to the event. */
 const invitationQuestions: Record<Language, (values: EventLetterValues) => string> = {

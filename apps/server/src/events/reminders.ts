@@ -18,7 +18,7 @@ import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../lette
 import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
-import { playerLeftText } from './letters';
+import { changedAnswerText, playerLeftText } from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -258,6 +258,32 @@ export function notifyOfAnswer(
     const isOwnAnswer = manager.id === userId || manager.id === inviteeId;
     if (!isOwnAnswer && !hasTurnedOffNotifications(session, event, manager)) {
       notificationsOf(world).addOrExtend(manager.id, club, 'responded', inviteeId, contentAboutEvent(event));
+    }
+  }
+}
+
+/**
+ * Notifies the rest of a child’s family that one of them has changed the child’s answer. Separated parents may not have
+ * talked about it. The notification comes from the club, so it also reaches a parent who has blocked the other one.
+ */
+export function notifyFamilyOfChangedAnswer(
+  { world, club, clubRecord, userId }: Session,
+  event: StoredEvent,
+  childId: number,
+  answer: EventUser['responseType'],
+): void {
+  const formatter = LocaleFormatter.of(clubRecord);
+  const text = changedAnswerText[formatter.language]({
+    title: `${event.title} (${formatter.day(event.startDate, 'weekday')})`,
+    child: safeName(world.personIn(club, childId)?.firstName ?? ''),
+    changedBy: safeName(fullName(world.personIn(club, userId) ?? {})),
+    answer,
+  });
+  const clubAsSender = { world, club, userId: 0 };
+  for (const reader of recipientsOf(clubAsSender, [childId])) {
+    const isGuardian = reader.dependantIds.length > 0;
+    if (isGuardian && reader.id !== userId) {
+      reader.notify('edited', contentAboutEvent(event, text));
     }
   }
 }
