@@ -119,6 +119,7 @@ export const spanishTexts = {
   SOCIAL: 'ACTIVIDAD SOCIAL',
   Social: 'Actividad social',
   start: 'h',
+  'meet at {time}': 'quedada a las {time}',
   v: 'contra',
   'time to be confirmed': 'hora por confirmar',
   'Venue to be confirmed': 'Lugar por confirmar',

@@ -80,6 +80,13 @@ export class PublishEventComponent {
     this.event().matchTime > 0 ? this.dates.toFormat(this.startTime(), 'HH:mm') : '',
   );
 
+  /** When the team meets. Members also send this page to grandparents and others who bring a child. */
+  protected readonly meetingTime = computed(() => {
+    const { meetTime } = this.event();
+    const isStillToCome = isUpcoming(this.event()) && !this.isCancelled();
+    return isStillToCome && meetTime > 0 ? this.dates.toFormat(meetTime, 'HH:mm') : '';
+  });
+
   /** The venue. It is empty if no address is known, and undefined if the page shouldn't mention a venue. */
   protected readonly venue = computed(() => {
     const { locationAddress, matchLocation } = this.event();
