@@ -214,6 +214,19 @@ export default [
     `,
   },
   {
+    name: 'shareEvent',
+    icon: 'share-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      send the training times to grandma, tell grandma when training is, grandparents, share times,
+      share a match, share an event, send the match to a friend, babysitter needs the times,
+      grandmother takes my child to training, somebody without the app,
+      enviar la hora a la abuela, la abuela lleva a mi hijo, los abuelos, compartir un partido,
+      compartir un evento, enviar el horario, la canguro, alguien sin la aplicación
+    `,
+  },
+  {
     name: 'directions',
     icon: 'navigate-outline',
     opens: { appPath: '/app/events' },

@@ -65,6 +65,20 @@ export default [
     `,
   },
   {
+    name: 'comingOfAge',
+    icon: 'person-circle-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      i am 18 now, turned 18, turning 18, 18th birthday, i am an adult now, my son is 18, my daughter is 18,
+      my mother reads my messages, my parents see everything, my parents read my chats,
+      my mother should not see my details, my father should not see my profile, remove my parents,
+      tengo 18 años, cumplo 18, he cumplido 18, mayor de edad, mi hijo ya tiene 18,
+      mi madre lee mis mensajes, mis padres lo ven todo, mis padres leen mis chats,
+      que mi madre no vea mis datos, quitar a mis padres
+    `,
+  },
+  {
     name: 'childLeaves',
     icon: 'exit-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
@@ -74,8 +88,10 @@ export default [
       one child leaves and the other stays,
       my son leaves the club, my daughter leaves the team, take my child out of the team,
       cancel my child’s membership, remove my child, deregister my child, child quits,
+      my son leaves at the end of the season, my daughter leaves at the end of the season,
       mi hijo deja de jugar, mi hija deja el club, un hijo lo deja y el otro sigue, dar de baja a mi hijo,
-      baja de mi hija, sacar a mi hijo del equipo, borrar a mi hijo, mi hijo ya no juega
+      baja de mi hija, sacar a mi hijo del equipo, borrar a mi hijo, mi hijo ya no juega,
+      mi hijo se va al final de la temporada
     `,
   },
   {

@@ -302,6 +302,7 @@ const phrases = {
     whoRunsClub: contact the club; who is responsible; chairman; invoice is wrong; contacto del tesorero
     whoRunsClub: secretary; write to treasurer; my bill is wrong; escribir al tesorero
     whoRunsClub: wrong amount on my invoice
+    comingOfAge: i am 18 now; turned 18; my mother reads my messages; mis padres lo ven todo
     myStats: my goals; how many matches did i play; mis goles; my statistics; goals i scored; partidos jugados
     myStats: own goals and matches; how many goals do I have; mis partidos y goles
     logOut: log out; sign out; cerrar sesión; log of; logoff; exit app; salir; logout; log me out
@@ -338,6 +339,10 @@ const phrases = {
     answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
+    childLeaves: my son leaves the club at the end of the season
+    shareEvent: grandma takes the children to training; share times with grandparents; share a match
+    shareEvent: enviar la hora a los abuelos
+    comingOfAge: my son is 18 now; mi hijo ya tiene 18 años
     childLeaves: my child stops playing; my son stops playing; my son leaves the club; mi hijo deja de jugar; dar de baja a mi hija
     addFamily: register both children; add my daughter; apuntar a mi hijo; add the other parent
     addFamily: my husband wants to see everything; add second child; register kids; my wife needs access
