@@ -58,6 +58,13 @@ export function findConflictingPrice(edited: Product, opened: Product, latest: P
   return undefined;
 }
 
+/** Whether the user has changed a price of this product. */
+export const hasNewPrice = (edited: Product, opened: Product): boolean =>
+  [edited, ...edited.concessionaryProducts].some((price: Price) => {
+    const openedPrice = findPrice(opened, price.stripeProductId);
+    return !!openedPrice && isPriceDifferent(price, openedPrice);
+  });
+
 /** Finds the price with this id: that of the product itself, or that of one of its concessions. */
 function findPrice(product: Product, stripeProductId: number): Price | undefined {
   const prices: Price[] = [product, ...product.concessionaryProducts];

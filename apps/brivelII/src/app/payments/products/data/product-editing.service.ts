@@ -19,11 +19,13 @@ import type {
   Product,
   ProductTypeRecord,
 } from '@common/wire/payments/products';
+import { ClubInvoicesService } from '../../invoices/data/club-invoices.service';
 import { ClubProductsService } from './club-products.service';
 import { isActiveConcession } from './concession-rows';
-import { findConflictingPrice, mergeProduct } from './merged-product';
+import { findConflictingPrice, hasNewPrice, mergeProduct } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { isActiveProduct } from './offered-products';
+import { findMembersWithOldPrice } from './old-price';
 import { PassService } from './pass.service';
 import { ProductFormService } from './product-form.service';
 import { sortPictures } from './product-picture';
@@ -54,6 +56,7 @@ export class ProductEditingService {
   private readonly clubs = inject(ClubService);
   private readonly products = inject(ClubProductsService);
   private readonly forms = inject(ProductFormService);
+  private readonly invoices = inject(ClubInvoicesService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -157,7 +160,25 @@ export class ProductEditingService {
     if (areConcessionsDeleted) {
       void this.toasts.presentToast('productEditor.saved');
     }
+    if (stored && hasNewPrice(product, stored)) {
+      void this.explainOldPrices(answer.stripeProduct);
+    }
     return answer.stripeProduct;
+  }
+
+  /**
+   * A new price doesn't change what members were already asked to pay. If some of them still owe the old price, this
+   * tells the user how to change it.
+   */
+  private async explainOldPrices(product: Product): Promise<void> {
+    const { clubSeasonId, stripeProductTypeId } = product;
+    const filter = { clubSeasonId, stripeProductTypeIds: [stripeProductTypeId], onlyOpen: true };
+    const unpaidInvoices = await this.invoices.getInvoiceReport(filter);
+    const count = findMembersWithOldPrice(unpaidInvoices || [], product).size;
+    if (count) {
+      const header = this.language.text('productEditor.oldPrice.header', { count });
+      await this.alerts.showMessage(header, 'productEditor.oldPrice.message');
+    }
   }
 
   /**

@@ -2,6 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
+import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { shopOf } from '../../../../../../server/src/payments/products/shop';
 import { signIn } from '../../../../../../server/src/testing/device';
 import { ProductEditingService } from './product-editing.service';
@@ -102,4 +103,26 @@ it('keeps the price of a concession that another administrator has changed meanw
     { title: 'Small', cost: 28, boughtContactLabelIds: teams },
     { title: 'Large', cost: 36, costCash: 36, boughtContactLabelIds: teams },
   ]);
+});
+
+it('tells an administrator who changes a price that members still owe the old one', async () => {
+  const { editing, running, world } = await open('Gwenllian Prys-Abercrombie');
+  // This creates the demo’s invoices, with the prices before the change.
+  ledgerOf(world)('saltmarsh');
+  const junior = [...shopOf(world)('saltmarsh').products.values()].find(
+    ({ title, clubSeasonId }) => title === 'Junior membership' && clubSeasonId === running,
+  )!;
+  const messages = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue();
+  const save = async (changes: Partial<Product>) => {
+    const setup = await editing.load(String(junior.stripeProductId));
+    if (!setup) throw new Error('It is not there');
+    const saved = editing.save({ ...setup.product, ...changes }, setup.stored);
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await saved).toMatchObject(changes);
+  };
+
+  await save({ description: 'For everybody under 18' });
+  expect(messages).not.toHaveBeenCalled();
+  await save({ cost: 9.5, costCash: 9.5 });
+  expect(messages).toHaveBeenCalledWith(expect.anything(), 'productEditor.oldPrice.message');
 });
