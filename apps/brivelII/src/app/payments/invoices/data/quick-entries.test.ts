@@ -22,8 +22,10 @@ it.each([
 it.each([
   ['product-user', { isManager: false }, 'user'],
   ['product-user', { isManager: true }, 'administrator'],
+  ['product-user', { isManager: true, canReviewOwnTeams: true }, 'review'],
+  ['product-user', { isManager: false, canReviewOwnTeams: true }, 'user'],
   ['fines-admin', { isManager: true }, 'manager'],
-  ['fines-admin', { isManager: true, isProductSold: true }, 'review'],
+  ['fines-admin', { isManager: true, canReviewOwnTeams: true }, 'review'],
 ] as const)('gives the reason for “%s” (%o)', (kind, { isManager, ...more }, reason) => {
   expect(explanationKey({ kind, title: '', ...more }, isManager)).toBe(reason);
 });

@@ -117,9 +117,9 @@ export class QuickLinksService {
    * Explains why something isn't possible, and what the user can do instead. Returns true if they have created the
    * missing product.
    */
-  async noAccess(refusal: Refusal, title = '', isProductSold = false): Promise<boolean> {
+  async noAccess(refusal: Refusal, title = '', canReviewOwnTeams = false): Promise<boolean> {
     const { canManagePayments } = this.rights();
-    const refused = { ...createRefusal(refusal, title, canManagePayments), isProductSold };
+    const refused = { ...createRefusal(refusal, title, canManagePayments), canReviewOwnTeams };
     const answer = await this.modals.open(sorryPage, { refused }, bottomSheet);
     if (answer !== 'product') return false;
 

@@ -23,20 +23,21 @@ export interface RefusalDetails {
   title: string;
   /** The type of product that a treasurer can create to solve the problem. */
   product?: ProductInput;
-  /** Whether the club sells this product, so that only the right to see its payments is missing. */
-  isProductSold?: boolean;
+  /** Whether the user wanted to review payments that exist. Managers can see those of their own teams. */
+  canReviewOwnTeams?: boolean;
 }
 
 /** Returns the key of the text that explains why something isn't possible. */
 export function explanationKey(
-  { kind, product, isProductSold }: RefusalDetails,
+  { kind, product, canReviewOwnTeams }: RefusalDetails,
   isManager: boolean,
 ): 'missing' | 'user' | 'administrator' | 'review' | 'manager' {
   const canCreateProduct = !!product;
   if (canCreateProduct) return 'missing';
   if (kind === 'manager-create') return 'administrator';
-  if (kind === 'product-user') return isManager ? 'administrator' : 'user';
-  return isProductSold ? 'review' : 'manager';
+  if (kind === 'product-user' && !isManager) return 'user';
+  if (canReviewOwnTeams) return 'review';
+  return kind === 'product-user' ? 'administrator' : 'manager';
 }
 
 /** The products that a treasurer can create to solve the problem. */

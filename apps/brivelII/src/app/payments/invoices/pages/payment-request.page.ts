@@ -195,8 +195,8 @@ export class PaymentRequestComponent extends ModalScreen<void> {
     const refusal = refusalReason(entry, action, soldTypes, this.chargingRights(isAtEvent));
     if (refusal) {
       const title = this.language.text(`quickLinks.${entry.kind}.wish.${action}`);
-      const isSold = soldTypes.has(entry.productType);
-      const hasCreatedProduct = await this.links.noAccess(refusal, title, isSold);
+      const canReviewOwnTeams = action === 'review' && soldTypes.has(entry.productType);
+      const hasCreatedProduct = await this.links.noAccess(refusal, title, canReviewOwnTeams);
       if (hasCreatedProduct && action === 'charge') {
         await this.chargeMembers(entry);
       }
