@@ -152,6 +152,18 @@ export default [
     `,
   },
   {
+    name: 'sponsorMoney',
+    icon: 'receipt-outline',
+    needs: ['canManagePayments'],
+    isHelp: true,
+    words: `
+      invoice for a sponsor, receipt for a sponsor, sponsor money, sponsor payment, bill a company,
+      invoice a company, sponsorship income, charge a sponsor,
+      factura para un patrocinador, recibo para un patrocinador, dinero del patrocinador,
+      cobrar a un patrocinador, facturar a una empresa, pago del patrocinador
+    `,
+  },
+  {
     name: 'reducePrice',
     icon: 'pricetag-outline',
     opens: { appPath: '/app/teamPayments/individuals/-1' },

@@ -129,6 +129,7 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    sponsorMoney: invoice for a sponsor; receipt for sponsor; factura para un patrocinador
     chargePlayers: whip round; collect a fiver off the ladies
     paymentReports: income this month; how much money came in; ingresos del mes; list for the accountant
     paymentReports: vat report; which payout belongs to which payments; find a payment from last season
