@@ -25,6 +25,15 @@ export function isInvitedRole(userType: string): boolean {
   return !isHelper && /player|manager|captain/i.test(userType);
 }
 
+/** Whether somebody helps at an event, for example as a referee, and therefore isn't asked if they are coming. */
+export function isHelper(
+  { eventType }: Pick<EventFixture, 'eventType'>,
+  eventUser: Pick<EventUser, 'userType'> | null | undefined,
+): boolean {
+  const userType = eventUser?.userType;
+  return eventType !== 'Social' && !!userType && !isInvitedRole(userType);
+}
+
 /** Whether somebody is in the team for a match, or came to another event. */
 export function isSelected(eventUser: Pick<EventUser, 'selected'> | null | undefined): boolean {
   return (eventUser?.selected ?? -1) > 0;

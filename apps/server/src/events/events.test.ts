@@ -683,6 +683,19 @@ it('reports only once that a match is cancelled or reinstated, even if two manag
   expect(world.outbox.letters.at(-1)?.text).toMatch(/has changed[^]*Cancelled: [^]*flooded/);
 });
 
+it('names the new place in the notification if an event has moved there', async () => {
+  const { ask, next } = setUp();
+  const { eventFixtureId, locationAddress } = next('Women’s 2nds');
+  const venue = { ...locationAddress!, venueName: 'Harbour Field' };
+  const updateFields = { locationAddress: venue, matchLocation: '', notificationText: 'It’s flooded.' };
+  await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+  expect(texts).toContainEqual(
+    expect.stringMatching(/has changed\. It’s now at Harbour Field\. It’s flooded\.$/),
+  );
+});
+
 it('sends no e-mails to members who switched off invitations or a team’s notifications', async () => {
   const { ask, id, next, team, world } = setUp();
   const training = next('Women’s 2nds', 'Training');

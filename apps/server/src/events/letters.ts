@@ -132,6 +132,11 @@ export const previousTimeText: Record<Language, (previousTime: string) => string
   es: (previousTime) => `(antes: ${previousTime})`,
 };
 
+export const newPlaceTexts: Record<Language, (place: string) => string> = {
+  en: (place) => `It’s now at ${place}.`,
+  es: (place) => `Ahora es en ${place}.`,
+};
+
 export const notInvitedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)}: you’re no longer invited, so you don’t need to come.`,
   es: (title) =>

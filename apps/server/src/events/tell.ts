@@ -28,6 +28,7 @@ import {
   eventReinstatedText,
   invitedToSeveral,
   meetingTimeText,
+  newPlaceTexts,
   notInvitedText,
   previousTimeText,
 } from './letters';
@@ -130,6 +131,10 @@ function isWorthTelling({ calendar }: EventView, event: StoredEvent, kind: NewsK
   return !isHidden && !isOff && !isTooLate;
 }
 
+/** The venue and the pitch or room, such as "Harbour Field, Pitch 2". */
+const placeOf = ({ locationAddress, matchLocation }: StoredEvent) =>
+  [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+
 /** News of an event, which is written for each reader. */
 class EventNews {
   private readonly invitees: ReadonlyMap<number, EventUser>;
@@ -199,12 +204,12 @@ class EventNews {
   private describeEvent(): string {
     const { event, formatter, session, view } = this;
     const { language } = formatter;
-    const { meetTime, locationAddress, matchLocation, contactLabelIds, eventFixtureId } = event;
+    const { meetTime, contactLabelIds, eventFixtureId } = event;
     const meetingTime = meetTime > 0 && meetingTimeText[language](formatter.time(meetTime));
     const times = [this.formatTime(event), meetingTime].filter(Boolean).join(', ');
     const timesAndPreviousTime = [times, this.previousTime].filter(Boolean).join(' ');
     const teams = contactLabelIds.flatMap((id) => view.labels.get(id)?.name ?? []).join(', ');
-    const place = [locationAddress?.venueName, matchLocation].filter(Boolean).join(', ');
+    const place = placeOf(event);
 
     const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
     const description = [timesAndPreviousTime, teams, place].filter(Boolean).join(' · ');
@@ -340,8 +345,17 @@ class EventNews {
     if (kind === 'withdrawn') return notInvitedText[language](eventName);
     if (kind === 'reinstated') return eventReinstatedText[language](eventName);
 
-    const hasReasonForChange = kind === 'changed' && !!reason;
-    return hasReasonForChange ? `${eventChangedText[language](eventName)} ${reason}` : undefined;
+    const notes = kind === 'changed' ? [this.newPlaceText, reason].filter(Boolean) : [];
+    return notes.length ? [eventChangedText[language](eventName), ...notes].join(' ') : undefined;
+  }
+
+  /** Says where the event takes place now. Undefined if the place is the same, or isn’t known. */
+  private get newPlaceText(): string | undefined {
+    const { event, formatter, isChangeOfCancelledEvent } = this;
+    const { before } = this.options;
+    const place = placeOf(event);
+    const hasNewPlace = !!before && !!place && place !== placeOf(before);
+    return hasNewPlace && !isChangeOfCancelledEvent ? newPlaceTexts[formatter.language](place) : undefined;
   }
 
   private get previousTime(): string | undefined {

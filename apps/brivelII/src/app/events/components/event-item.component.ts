@@ -28,6 +28,7 @@ import {
   isCancelled,
   isExistingEvent,
   isFullFor,
+  isHelper,
   isSelected,
   responseDeadline,
 } from '@common/events';
@@ -165,6 +166,18 @@ export class EventItemComponent {
       return !isDecided && !isFullFor(this.eventAt(), eventUser);
     });
   });
+  /** What the signed-in person does at the event if they help there, such as "Referee". */
+  protected readonly helperRole = computed(() => {
+    const { eventUserStatus } = this.eventAt();
+    const userType = isHelper(this.eventAt(), eventUserStatus) && eventUserStatus?.userType;
+    return userType ? this.eventUtils.eventRoleName(userType) : '';
+  });
+  /** Whether somebody in the family can't answer any more, because the event is full. */
+  protected readonly hasFoundNoPlace = computed(() =>
+    this.familyAnswers().some(
+      ({ eventUser, answer, inTeam }) => !answer && !inTeam && isFullFor(this.eventAt(), eventUser),
+    ),
+  );
   protected readonly isConfirmationMissing = computed(() =>
     this.familyAnswers().some(({ needsConfirmation }) => needsConfirmation),
   );

@@ -431,6 +431,7 @@ it('reads a role in an event and the right to manage it from one word', () => {
   expect(userTypeFor(captain!, true)).toBe('captainManager');
   expect(roleOfUserType('captainManager')).toMatchObject({ name: 'captain', manager: true, player: true });
   expect(roleOfUserType('manager')).toMatchObject({ name: 'manager', manager: true });
+  expect(roleOfUserType('coach')).toMatchObject({ name: 'coach', manager: false });
   expect(roleOfUserType('')).toBeUndefined();
 });
 

@@ -4,6 +4,7 @@ import type { EventUser } from '@common/wire/events';
 export interface RoleOption {
   name: string;
   player: boolean;
+  /** Whether people with this role manage the event, unless this is switched off. */
   manager: boolean;
   /** Whether people with this role can also be managers of the event. */
   managerOptional: boolean;
@@ -21,7 +22,9 @@ export const roleOptions: readonly RoleOption[] = [
   roleOption('viceCaptain', true),
   roleOption('player', true),
   { name: 'manager', player: false, manager: true, managerOptional: false },
-  ...['coach', 'nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => roleOption(name, false)),
+  // Coaches manage their teams, too. Without this, a coach who stands in for a colleague couldn’t run the training.
+  { ...roleOption('coach', false), manager: true },
+  ...['nonPlayer', 'umpire', 'referee', 'scorer', 'physio'].map((name) => roleOption(name, false)),
 ];
 
 /** The role as the server stores it, for example "captainManager". Words such as "Manager" in it give somebody rights. */
@@ -33,7 +36,10 @@ export function roleOfUserType(userType: string | null | undefined): RoleOption 
   const findRole = (name: string | undefined) => roleOptions.find((role) => role.name === name);
   const nameBeforeManager = /^(\w+)Manager$/.exec(userType ?? '')?.[1];
   const managingRole = findRole(nameBeforeManager);
-  return managingRole ? { ...managingRole, manager: true } : findRole(userType ?? '');
+  if (managingRole) return { ...managingRole, manager: true };
+
+  const role = findRole(userType ?? '');
+  return role && { ...role, manager: !role.managerOptional };
 }
 
 /** The role that somebody has in the event because of their role on the team. */

@@ -57,6 +57,18 @@ it('lists the next nine days, then marks for the weeks after them, and the next 
   expect([days(nearEvents), days(laterEvents), nextSocial?.event]).toEqual([[0, 9], [10, 20], social]);
 });
 
+it('lists a match for its referee, who has nothing to answer', () => {
+  const me = { userAccountId: 1 } as Contact;
+  const own = { userAccountId: 1, userType: 'referee' } as EventUser;
+  const match = on(1, {
+    eventType: 'Fixture',
+    eventUserStatus: own,
+    eventUsersData: { data: [own], lastUpdated: 1 },
+  });
+  const { nearEvents } = upcomingFamilyEvents([match], clock, { me, always: [] }, () => []);
+  expect(nearEvents).toMatchObject([{ event: match, isSettled: true }]);
+});
+
 it('asks people again if their answer was for another day', () => {
   const me = { userAccountId: 1 } as Contact;
   const said = (more: Partial<EventUser>, spaces?: number) => {

@@ -4,6 +4,7 @@ import {
   hasEnded,
   isCancelled,
   isFullFor,
+  isHelper,
   isSelected,
   isUpcoming,
 } from '@common/events';
@@ -42,7 +43,7 @@ export interface UpcomingFamilyEvents {
 export function upcomingFamilyEvents(
   events: readonly EventFixture[],
   { today, now }: { today: number; now: number },
-  { me, always }: { me: Pick<Person, 'userAccountId'>; always: readonly Person[] },
+  { me, always }: { me: Person; always: readonly Person[] },
   answersFor: (event: EventFixture) => Person[],
   daysAhead = NEAR_DAYS,
 ): UpcomingFamilyEvents {
@@ -56,7 +57,7 @@ export function upcomingFamilyEvents(
   };
   const familyEvents = events
     .filter(isUpcomingEvent)
-    .map((event) => toFamilyEvent(event, answersFor(event), me))
+    .map((event) => toFamilyEvent(event, withHelper(event, answersFor(event), me), me))
     .filter(({ people }) => people.length);
 
   const isNear = ({ event }: FamilyEvent) => eventStart(event) < endOfNearEvents;
@@ -70,6 +71,11 @@ export function upcomingFamilyEvents(
     nextSocial: laterEvents.find(isSocial),
     family: familyMembers(familyEvents, always, me),
   };
+}
+
+/** Adds the signed-in person if they help at the event, for example as a referee. They have nothing to answer there. */
+function withHelper(event: EventFixture, people: Person[], me: Person): Person[] {
+  return isHelper(event, event.eventUserStatus) ? [me, ...people] : people;
 }
 
 /** The family members who are invited to an event, and those in `always`. The signed-in person (`me`) is first. */
@@ -110,7 +116,8 @@ export function toFamilyEvent(
 
 /** Whether somebody has yet to answer, or to confirm that they are selected. True if their answer isn't loaded yet. */
 function hasToReact(event: EventFixture, place: EventUser | undefined): boolean {
-  const needsNoAnswer = currentResponse(place) || isSelected(place) || isFullFor(event, place);
+  const needsNoAnswer =
+    currentResponse(place) || isSelected(place) || isFullFor(event, place) || isHelper(event, place);
   if (!needsNoAnswer) return true;
 
   const hasConfirmed = (place?.acknowledgedSelection ?? -1) > 0;
