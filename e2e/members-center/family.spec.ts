@@ -35,11 +35,10 @@ test('an administrator links a child to an aunt, and removes the link again', as
   expect(member()?.guardianIds).toHaveLength(1);
 });
 
-test('an administrator is warned that a guardian will leave the club when the last child is unlinked', async ({
+test('an administrator removes a guardian, and is warned when the guardian will leave the club @phone', async ({
   page,
   server: { world },
 }) => {
-  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
   const join = (firstName: string, fields: object) => {
     const { userAccountId } = world.addAccount({ firstName, lastName: 'Ruiz', email: '', dob: '1/1/2016' });
     return world.joinClub('saltmarsh', userAccountId, fields);
@@ -51,10 +50,8 @@ test('an administrator is warned that a guardian will leave the club when the la
   }
   // She is only on the team for her children.
   world.assignToTeam(world.membership('saltmarsh', ana)!, teamId, 'Guardian');
-  await page.goto('/app/manage/membersCenter');
-  await page.getByPlaceholder('Search members, teams, keywords').fill('Ana Ruiz');
-  await page.locator('tbody').getByText('Ana', { exact: true }).click();
-  await page.locator('app-contact-detail').getByRole('button', { name: 'Add family', exact: true }).click();
+  await page.goto(`/app/contacts/open/${ana}`);
+  await page.getByRole('button', { name: 'Manage Family Links', exact: true }).click();
   const family = page.locator('app-family-links').last();
   const warning = page.getByText('No active groups');
   const remove = async () => {

@@ -48,7 +48,8 @@ export default [
   {
     name: 'linkFamily',
     icon: 'people-outline',
-    tool: 'membersCenter',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
     isHelp: true,
     words: `
       link a child to a parent, connect a child with a parent, add a guardian to a child, child without a guardian,
@@ -60,7 +61,8 @@ export default [
   {
     name: 'familyLinks',
     icon: 'people-outline',
-    tool: 'membersCenter',
+    opens: { appPath: '/app/contacts' },
+    needs: ['canManageMembers'],
     isHelp: true,
     words: `
       remove a parent, remove guardian, take away a guardian’s access, unlink a child, family links,

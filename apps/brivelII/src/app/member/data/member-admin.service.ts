@@ -10,6 +10,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { createAssumedLoginLink } from '@app/session/data/assumed-login';
+import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
 import { fullName } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -28,6 +29,7 @@ export class MemberAdminService {
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
+  private readonly modals = inject(ModalService);
   private readonly payerInvoices = inject(PayerInvoicesService);
   /** Finds out whether a member has paid for a membership. The area for payments provides this. */
   private readonly findMembership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
@@ -35,6 +37,19 @@ export class MemberAdminService {
   private readonly plans = inject(OpenPlanService);
   private readonly roles = inject(SpecialRolesService);
   private readonly toasts = inject(ToastService);
+
+  /** Shows a member’s guardians and dependants, so that the administrator can change or remove these links. */
+  async openFamilyLinks({ userAccountId }: Contact, contactLabels: ContactLabel[]): Promise<void> {
+    await this.waitForAllMembers();
+    const { familyLinks } = await import('@app/members-center/members-center.screens');
+    const members = (await firstValueFrom(this.addressBook.viewAddressBook)) ?? [];
+    const { currentClub } = this.addressBook;
+    await this.modals.open(
+      familyLinks,
+      { userAccountId, currentClub, members, contactLabels },
+      { cssClass: 'modal-fullscreen-center', hasPageStack: true },
+    );
+  }
 
   /** Deletes a member after all necessary questions. Returns true if they were deleted. */
   async deleteMember(contact: Contact, labels: ContactLabel[]): Promise<boolean> {

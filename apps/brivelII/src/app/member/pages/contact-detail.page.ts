@@ -587,6 +587,10 @@ export class ContactDetailPage extends ModalScreen<void> {
     }
   }
 
+  protected openFamilyLinks(contact: Contact): Promise<void> {
+    return this.administration.openFamilyLinks(contact, this.view.contactLabels() ?? []);
+  }
+
   protected async deleteMember(contact: Contact): Promise<void> {
     const labels = this.view.contactLabels() ?? [];
     const isDeleted = await this.administration.deleteMember(contact, labels);

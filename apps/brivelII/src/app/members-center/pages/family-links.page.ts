@@ -10,6 +10,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { FamilyLinksService } from '@app/member/data/family-links.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -74,7 +75,9 @@ export class FamilyLinksComponent extends ModalScreen<void> {
 
   /** All members with the latest changes. */
   private readonly latestMembers = toSignal(inject(PaymentCenterService).getMembers(true));
-  private readonly allMembers = computed(() => this.latestMembers() ?? this.members());
+  /** On a phone, only the address book is loaded. */
+  private readonly contacts = toSignal(inject(AddressBookService).viewAddressBook);
+  private readonly allMembers = computed(() => this.latestMembers() ?? this.contacts() ?? this.members());
   private readonly membersById = computed(
     () => new Map(this.allMembers().map((member) => [member.userAccountId, member])),
   );
