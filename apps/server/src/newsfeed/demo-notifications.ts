@@ -4,6 +4,7 @@ import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
 import { daysFromToday } from '../demo/tools';
 import { type StoredEvent, calendarOf, eventsOf } from '../events/state';
+import { monthlyPaymentRules } from '../payments/accounts/monthly-payment';
 import { ledgerOf, statementsOf } from '../payments/invoices/ledger';
 import type { Member, World } from '../world';
 import { contentAboutEvent, NotificationContent } from './notifications';
@@ -81,7 +82,8 @@ export class DemoNotificationWriter {
     const hasStatement = [...statementsOf(this.world).values()].some(
       (statement) => statement.userAccountId === userAccountId && statement.dravoVoucherId === dravoVoucherId,
     );
-    if (hasStatement) {
+    // Members only see their statements if the club collects monthly payments.
+    if (hasStatement && monthlyPaymentRules(this.world, club)) {
       yield { contentType: 'AutoPayStatement', interaction: 'created', time: daysFromToday(-4, 7, 0) };
     }
     if (isTreasurer || isAdministrator) {
