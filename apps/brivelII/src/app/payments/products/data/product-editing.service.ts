@@ -11,6 +11,7 @@ import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { isCancelled, isUpcoming } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import type { ContactLabel } from '@common/wire/contacts';
+import type { Invoice } from '@common/wire/payments/invoices';
 import type {
   ClubSeason,
   Concession,
@@ -25,11 +26,11 @@ import { isActiveConcession } from './concession-rows';
 import { findConflictingPrice, hasNewPrice, mergeProduct } from './merged-product';
 import { setupNewProduct } from './new-product';
 import { isActiveProduct } from './offered-products';
-import { findMembersWithOldPrice } from './old-price';
 import { PassService } from './pass.service';
 import { ProductFormService } from './product-form.service';
 import { sortPictures } from './product-picture';
 import { ProductTeamsService } from './product-teams.service';
+import { findMembersWhoOwe, findMembersWithOldPrice } from './unpaid-members';
 
 /** A product, and the data that its editor needs. */
 export interface ProductSetup {
@@ -114,17 +115,24 @@ export class ProductEditingService {
   }
 
   /**
-   * Deletes a product after a confirmation. If events use the product, the question says how many. Returns false if the
-   * product wasn't deleted.
+   * Deletes a product after a confirmation. The question says how many events use the product, and how many members
+   * still owe it. Returns false if the product wasn't deleted.
    */
-  async delete({ stripeProductId, title }: Pick<Product, 'stripeProductId' | 'title'>): Promise<boolean> {
-    const events = await this.loader.withLoader(() => this.passes.getLinkedPassEvents(stripeProductId));
-    const count = events.filter((event) => isUpcoming(event) && !isCancelled(event)).length;
-    const translate = (key: string) =>
+  async delete(product: Product): Promise<boolean> {
+    const { stripeProductId, title } = product;
+    const [events, unpaidInvoices] = await this.loader.withLoader(() =>
+      Promise.all([this.passes.getLinkedPassEvents(stripeProductId), this.getUnpaidInvoices(product)]),
+    );
+    const eventCount = events.filter((event) => isUpcoming(event) && !isCancelled(event)).length;
+    const memberCount = findMembersWhoOwe(unpaidInvoices, product).size;
+    const translate = (key: string, count = 0) =>
       this.language.text(`manageClub.editProduct.${key}`, { name: title, count });
     let question = translate('deleteProductConfirm');
-    if (count) {
-      question += `\n\n${translate('deleteProductEvents')}`;
+    if (eventCount) {
+      question += `\n\n${translate('deleteProductEvents', eventCount)}`;
+    }
+    if (memberCount) {
+      question += `\n\n${translate('deleteProductOwed', memberCount)}`;
     }
     const isConfirmed = await this.alerts.confirm(translate('areYouSure'), question, 'Ok');
     if (!isConfirmed) return false;
@@ -171,14 +179,19 @@ export class ProductEditingService {
    * tells the user how to change it.
    */
   private async explainOldPrices(product: Product): Promise<void> {
-    const { clubSeasonId, stripeProductTypeId } = product;
-    const filter = { clubSeasonId, stripeProductTypeIds: [stripeProductTypeId], onlyOpen: true };
-    const unpaidInvoices = await this.invoices.getInvoiceReport(filter);
-    const count = findMembersWithOldPrice(unpaidInvoices || [], product).size;
+    const unpaidInvoices = await this.getUnpaidInvoices(product);
+    const count = findMembersWithOldPrice(unpaidInvoices, product).size;
     if (count) {
       const header = this.language.text('productEditor.oldPrice.header', { count });
       await this.alerts.showMessage(header, 'productEditor.oldPrice.message');
     }
+  }
+
+  /** Loads the unpaid invoices for products of the same type. If this fails, it returns an empty list. */
+  private async getUnpaidInvoices({ clubSeasonId, stripeProductTypeId }: Product): Promise<Invoice[]> {
+    const filter = { clubSeasonId, stripeProductTypeIds: [stripeProductTypeId], onlyOpen: true };
+    const invoices = await this.invoices.getInvoiceReport(filter);
+    return invoices || [];
   }
 
   /**

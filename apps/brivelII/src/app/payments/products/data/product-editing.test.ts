@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import type { Product } from '@common/wire/payments/products';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
@@ -125,4 +126,25 @@ it('tells an administrator who changes a price that members still owe the old on
   expect(messages).not.toHaveBeenCalled();
   await save({ cost: 9.5, costCash: 9.5 });
   expect(messages).toHaveBeenCalledWith(expect.anything(), 'productEditor.oldPrice.message');
+});
+
+it('says how many members still owe a product before it is deleted', async () => {
+  const { editing, running, world } = await open('Gwenllian Prys-Abercrombie');
+  const products = [...shopOf(world)('saltmarsh').products.values()];
+  const findProduct = (name: string) =>
+    products.find(({ title, clubSeasonId }) => title === name && clubSeasonId === running)!;
+  const asked = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const text = vi.spyOn(TestBed.inject(LanguageService), 'text');
+  const owedText = ['manageClub.editProduct.deleteProductOwed', expect.anything()] as const;
+  const askToDelete = async (name: string) => {
+    const answer = editing.delete(findProduct(name));
+    await vi.advanceTimersByTimeAsync(2000);
+    expect(await answer).toBe(false);
+  };
+
+  await askToDelete('Adult membership in instalments');
+  expect(text).not.toHaveBeenCalledWith(...owedText);
+  await askToDelete('Junior membership');
+  expect(text).toHaveBeenCalledWith(...owedText);
+  expect(asked).toHaveBeenCalledTimes(2);
 });

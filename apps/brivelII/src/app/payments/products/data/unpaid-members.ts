@@ -1,6 +1,17 @@
 import { invoiceLines, isOwed } from '@common/invoices';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Price, Product } from '@common/wire/payments/products';
+import { getSellableIds } from './ordered-options';
+
+/** Returns the ids of the members who still have to pay for this product. */
+export function findMembersWhoOwe(invoices: readonly Invoice[], product: Product): Set<number> {
+  const productIds = getSellableIds(product);
+  const unpaidInvoices = invoices.filter((invoice) => {
+    const isForProduct = invoiceLines(invoice).some((line) => productIds.includes(line.stripeProductId));
+    return isForProduct && isOwed(invoice);
+  });
+  return new Set(unpaidInvoices.map(({ userAccountId }) => userAccountId));
+}
 
 /**
  * Returns the ids of the members who still owe another price for this product than it has now. Amounts that a treasurer
@@ -14,9 +25,9 @@ export function findMembersWithOldPrice(invoices: readonly Invoice[], product: P
   };
   const invoicesWithOldPrice = invoices.filter((invoice) => {
     const hasOwnAmount = (invoice.amendedAmountTimestamp ?? -1) > 0;
-    return isOwed(invoice) && !hasOwnAmount && invoiceLines(invoice).some(hasOldPrice);
+    return !hasOwnAmount && invoiceLines(invoice).some(hasOldPrice);
   });
-  return new Set(invoicesWithOldPrice.map(({ userAccountId }) => userAccountId));
+  return findMembersWhoOwe(invoicesWithOldPrice, product);
 }
 
 function isSamePrice(line: InvoiceProduct, price: Price, product: Product): boolean {
