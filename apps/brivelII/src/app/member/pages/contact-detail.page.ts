@@ -340,6 +340,12 @@ export class ContactDetailPage extends ModalScreen<void> {
     ] as const;
     return lists.filter(({ kind }) => this.view[kind]().length);
   });
+  /** Whether the reader is an adult whose guardians from before their 18th birthday still have access. */
+  protected readonly isAdultWithGuardians = computed(() => {
+    const { view } = this;
+    const guardianIds = guardianIdsOf(view.contact() ?? {}, view.currentClub().addressBookId);
+    return view.myAccount() && !view.isMinor() && guardianIds.length > 0;
+  });
   /** The notifications and emails that the member wants to get from the club. */
   protected readonly preferences = computed(() => {
     const { address, notificationSettings } = this.view.contact() ?? {};
