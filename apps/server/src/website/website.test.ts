@@ -220,6 +220,19 @@ it('sends a message for a coach without the app to the administrators', async ()
   expect(world.outbox.letters.at(-1)?.subject).toBe('A message from the website');
 });
 
+it('sends a visitor’s message for a child to the administrators', async () => {
+  const { world, post } = await setUp();
+  const sami = world.personNamed('Sami Haddad');
+  sami.email = 'sami@club.example';
+  const cipher = createCipheriv('aes-128-ecb', Buffer.from(Environment.contactEmailKey, 'base64'), null);
+  const u = cipher.update(String(sami.userAccountId), 'utf8', 'base64') + cipher.final('base64');
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'partials/card.ejs', content: `"${u}"` }]);
+  const dataMap = JSON.stringify({ firstName: 'Ada', message: 'Hi!' });
+  const form = { c: 'saltmarsh', u, recaptchaToken: localCaptchaToken('ContactUser'), dataMap };
+  expect(await post('/brivel/Websites/ContactUser.do', new URLSearchParams(form))).toBe('sent');
+  expect(world.outbox.letters.map(({ to }) => to)).toEqual([world.personNamed(gwen).email]);
+});
+
 it('removes a former coach from the team’s contacts, even on published pages', async () => {
   const { world, ask } = await setUp();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!;

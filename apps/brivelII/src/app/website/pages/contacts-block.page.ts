@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
-import { fullName } from '@common/members';
+import { fullName, isAdultMember } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
@@ -65,6 +65,9 @@ import { withItemMoved } from '../data/with-item-moved';
           (ionChange)="selectedContact.set({ ...entry, canMessage: $event.detail.checked })"
           >{{ 'website.blocks.canMessage' | translate }}</ion-toggle
         >
+        @if (entry.canMessage && isChild(entry)) {
+          <p class="soft">{{ 'website.blocks.messagesToChild' | translate }}</p>
+        }
       } @else {
         @if (contacts().length) {
           <h2 class="head">{{ 'website.blocks.currentContacts' | translate }}</h2>
@@ -194,6 +197,11 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
     return member ? fullName(member) : '';
   }
 
+  protected isChild(contact: BlockContact): boolean {
+    const member = this.memberOf(contact);
+    return !!member && !isAdultMember(member);
+  }
+
   protected async addContact(): Promise<void> {
     const idsInList = new Set(this.contacts().map(({ userAccountId }) => userAccountId));
     const allMembers = await this.everybody.loadAllMembers();
@@ -203,7 +211,8 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
 
     const { userAccountId, address } = selectedMember;
     const title = address.clubAccesses?.title ?? '';
-    this.openContact({ userAccountId, title, useProfileImage: true, canMessage: false });
+    const useProfileImage = isAdultMember(selectedMember);
+    this.openContact({ userAccountId, title, useProfileImage, canMessage: false });
   }
 
   /**

@@ -232,7 +232,11 @@ export class XeroAccountCodesComponent extends ModalScreen<void> {
     const savedTypes = this.savedCodes().map(({ paymentType }) => paymentType);
     const hasBrivelCode = savedTypes.includes('BRIVEL_FEE');
     const hasProviderCode = savedTypes.some((type) => providerPaymentTypes.includes(type));
-    const isComplete = hasBrivelCode === hasProviderCode;
+    const canAddProviderCode = this.paymentSources().some(({ paymentType }) =>
+      providerPaymentTypes.includes(paymentType),
+    );
+    // A new club has no payment account yet. Without this, its treasurer couldn't close the window any more.
+    const isComplete = hasBrivelCode === hasProviderCode || (hasBrivelCode && !canAddProviderCode);
     if (!isComplete) {
       const missingCode = hasProviderCode ? 'brivelFee' : 'handlerFee';
       await this.alerts.showMessage(`accounting.${missingCode}Header`, `accounting.${missingCode}`);
