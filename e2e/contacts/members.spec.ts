@@ -203,7 +203,7 @@ test('a coach opens the contacts by a link, looks at a member, and the back butt
 }) => {
   test.skip(!isMobile, 'In a wide window, the tabs are always visible.');
   await page.goto('/app/contacts');
-  await row(page, 'Bo Li').first().click();
+  await row(page, 'Ade Zieliński').first().click();
   await expect(page).toHaveURL(/contacts\/open\/\d+$/);
   await page.goBack();
   await expect(page).toHaveURL('/app/contacts');
