@@ -196,8 +196,9 @@ export class MemberAdminService {
   private confirmAdminChange(contact: Contact, change: 'makeAdmin' | 'revokeAdmin'): Promise<boolean> {
     const text = (key: string) =>
       this.language.text(`contactDetail.${change}.${key}`, { fullName: fullName(contact) });
-    const roleNote = this.roleChangeNote(contact, change);
-    const message = roleNote ? markup`${text('meaning')}<br><br>${roleNote}` : text('meaning');
+    const paymentNote = change === 'revokeAdmin' ? this.roles.paymentLoginNote(contact) : '';
+    const notes = [this.roleChangeNote(contact, change), paymentNote].filter(Boolean).join(' ');
+    const message = notes ? markup`${text('meaning')}<br><br>${notes}` : text('meaning');
     return this.alerts.confirm(text('header'), message, text('yes'), 'Cancel', { subHeader: text('who') });
   }
 

@@ -7,8 +7,9 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { markup, type Markup } from '@app/platform/data/markup';
 import { ToastService } from '@app/platform/data/toast.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
+import { isPayableInApp } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
-import { canSetUpClub } from '@common/rights';
+import { canManagePayments, canSetUpClub } from '@common/rights';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import { firstValueFrom } from 'rxjs';
 import { choiceWithoutRole, clubAccessesFor, type RoleChoice, specialRoles } from './club-roles';
@@ -124,9 +125,21 @@ export class SpecialRolesService {
     const teams = [...new Set(managedTeams.map((team) => team.name))].join(', ');
     const name = fullName(member);
     const key = `clubTools.roles.${teams ? 'clearManager' : 'clearQuestion'}`;
-    const question = this.language.text(key, { name, teams });
+    const question = [this.language.text(key, { name, teams }), this.paymentLoginNote(member)];
     const header = this.language.text('clubTools.roles.clear', { name });
-    return this.alerts.confirm(header, question, 'clubTools.roles.clearNow');
+    return this.alerts.confirm(header, question.join('\n\n').trim(), 'clubTools.roles.clearNow');
+  }
+
+  /**
+   * Removing a role doesn't lock anybody out of the accounts that receive the club's money. Returns a sentence about
+   * this if the member may know their password, or an empty text.
+   */
+  paymentLoginNote(member: Contact): string {
+    const club = this.account.clubService.getCurrentClub();
+    const mayKnowPassword = canManagePayments(member) && isPayableInApp({}, club);
+    return mayKnowPassword
+      ? this.language.text('clubTools.roles.paymentLogin', { name: member.firstName })
+      : '';
   }
 
   /**
