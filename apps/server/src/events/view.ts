@@ -11,9 +11,10 @@ import {
 import { labelsById } from '@common/members';
 import { canSeeAllFixtures } from '@common/rights';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { EventFixture, EventUser } from '@common/wire/events';
+import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, MemberView } from '../contacts/records';
+import { directoryOf } from '../contacts/state';
 import { refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { type SoldPlaces, soldPlacesByEvent } from '../payments/invoices/places';
 import { hasBlocked } from '../protection/blocked-people';
@@ -30,6 +31,8 @@ export class EventView {
   /** The person and their dependants. */
   private readonly family: Member[];
   private salesByEvent?: Map<number, SoldPlaces>;
+  /** Whether members can be named to people outside an event. Each member is only checked once. */
+  private readonly namedOutsideByUserId = new Map<number, boolean>();
 
   /**
    * Whether a person is using the app. If not, the server is drawing a page for the public, which shows only what
@@ -171,10 +174,44 @@ export class EventView {
     const ownInvitee = this.isForPerson ? this.findOwnInvitee(event) : undefined;
     const shownEvent: EventFixture = {
       ...sendableEvent(event),
+      statistics: this.visibleStatistics(event),
       spacesTaken: this.ticketSalesOf(event)?.takenCount ?? this.countHiddenAcceptances(event),
       eventUserStatus: ownInvitee ? this.showOwnInvitee(event, ownInvitee) : null,
     };
     return this.isForPublicPage ? { ...shownEvent, ...publicFieldsOf(event) } : shownEvent;
+  }
+
+  /** The goals and cards of a match. People outside the match see no names of children whom the team sheet hides. */
+  private visibleStatistics(event: StoredEvent): EventFixture['statistics'] {
+    const { statistics } = event;
+    const isHidden = ({ userAccountId }: MatchStatistic) =>
+      !!userAccountId && !this.canBeNamedOutside(userAccountId);
+    if (!statistics?.some(isHidden) || this.isFamilyInvited(event) || this.canManage(event))
+      return statistics;
+
+    return statistics.map((statistic) =>
+      isHidden(statistic) ? { ...statistic, userAccountId: undefined } : statistic,
+    );
+  }
+
+  /**
+   * Whether people outside an event may read that this member takes part. A child is only named to them if the family has
+   * agreed to name it in public. Otherwise, a parent who must not see the child could learn where it will be.
+   */
+  private canBeNamedOutside(userAccountId: number): boolean {
+    const isDrawnForWebsite = !this.isForPerson && !this.isForPublicPage;
+    // The website itself hides everybody who hasn’t agreed, and says that some players are missing.
+    if (isDrawnForWebsite) return true;
+
+    const { world, club } = this.session;
+    const knownResult = this.namedOutsideByUserId.get(userAccountId);
+    if (knownResult !== undefined) return knownResult;
+
+    const addressId = world.membership(club, userAccountId)?.addressId ?? 0;
+    const hasAgreed = directoryOf(world).addresses.get(addressId)?.publicationConsent === true;
+    const canBeNamed = hasAgreed || !chatsOf(world).guardians.isChild(club, userAccountId);
+    this.namedOutsideByUserId.set(userAccountId, canBeNamed);
+    return canBeNamed;
   }
 
   private showOwnInvitee(event: StoredEvent, ownInvitee: EventUser): EventUser {
@@ -268,7 +305,8 @@ export class EventView {
 
   /**
    * The invited people. Managers see everything. Invited people and their families see the answers without messages,
-   * unless the event hides them. Everybody else sees who is selected, and how many people have answered.
+   * unless the event hides them. Everybody else sees how many people have answered, and who is selected, but not all
+   * children.
    */
   visibleInvitees(event: StoredEvent): EventUser[] {
     const invitees = [...this.calendar.inviteesOf(event).values()].map((invitee) =>
@@ -282,7 +320,11 @@ export class EventView {
       const isFamily = familyIds.has(invitee.userAccountId);
       return isFamily ? withoutDraftSelection(invitee) : visibleToOtherInvitees(event, invitee);
     });
-    return this.isFamilyInvited(event) ? visibleInvitees : withAnonymousAnswers(visibleInvitees);
+    if (this.isFamilyInvited(event)) return visibleInvitees;
+
+    return withAnonymousAnswers(visibleInvitees, ({ userAccountId }) =>
+      this.canBeNamedOutside(userAccountId),
+    );
   }
 
   findInvitee(event: StoredEvent, requestedUserId: UntrustedId): EventUser {
@@ -353,10 +395,14 @@ function visibleToOtherInvitees({ publishOptions }: StoredEvent, invitee: EventU
   return visibleInvitee;
 }
 
-/** Returns the selected team by name, and all other answers without names. */
-function withAnonymousAnswers(invitees: EventUser[]): EventUser[] {
-  const team = invitees.filter(isSelected).map(visiblePlayerFields);
-  const otherInvitees = invitees.filter((invitee) => !isSelected(invitee));
+/** Returns the selected players who can be named, and all other answers without names. */
+function withAnonymousAnswers(
+  invitees: EventUser[],
+  canBeNamed: (invitee: EventUser) => boolean,
+): EventUser[] {
+  const isNamed = (invitee: EventUser) => isSelected(invitee) && canBeNamed(invitee);
+  const team = invitees.filter(isNamed).map(visiblePlayerFields);
+  const otherInvitees = invitees.filter((invitee) => !isNamed(invitee));
   // Sort the answers. In the original order, people could guess who gave which answer.
   const describeAnswer = ({ responseType, answeredFor }: EventUser) => `${responseType} ${answeredFor}`;
   otherInvitees.sort((one, other) => describeAnswer(one).localeCompare(describeAnswer(other)));

@@ -80,6 +80,10 @@ export class TeamStatsBoxComponent {
         this.stats.playerDetail.set(true);
       }
     });
+    effect(() => {
+      // Only members and managers of the team can open the page with all figures.
+      this.stats.canSeeMembers.set(this.fullStats() || this.inTeam() || this.isManager());
+    });
   }
 
   reload(): void {

@@ -49,6 +49,7 @@ interface TableRequest {
   statType: StatType;
   /** The ids of the matches that the signed-in person manages. */
   managedIds: number[];
+  canSeeMembers: boolean;
 }
 
 /** People who aren't invited to a match see its answers without names. Such answers have negative ids. */
@@ -113,6 +114,8 @@ export class TeamStatsService {
   readonly statType = signal<StatType>('batting');
   /** Whether the page also shows the figures of each member, so that they have to be loaded. */
   readonly playerDetail = signal(false);
+  /** Whether the person may see who is in the team. Other people only see the players of published team sheets. */
+  readonly canSeeMembers = signal(false);
 
   readonly sportCodeId = computed(() => {
     const team = this.team();
@@ -172,18 +175,26 @@ export class TeamStatsService {
 
       const managedMatches = matches.filter((match) => this.eventRights.canManage(match));
       const managedIds = managedMatches.map(({ eventFixtureId }) => eventFixtureId);
-      return { team, matches, sportCodeId: this.sportCodeId(), statType: this.statType(), managedIds };
+      return {
+        team,
+        matches,
+        sportCodeId: this.sportCodeId(),
+        statType: this.statType(),
+        managedIds,
+        canSeeMembers: this.canSeeMembers(),
+      };
     }),
     loader: ({ params }) => this.loadMemberTable(params),
   });
 
   private async loadMemberTable(request: TableRequest): Promise<MemberTable> {
-    const { team, matches, sportCodeId, statType, managedIds } = request;
+    const { team, matches, sportCodeId, statType, managedIds, canSeeMembers } = request;
     const matchIds = matches.map(({ eventFixtureId }) => eventFixtureId);
     const invitedByMatch = matchIds.length
       ? await this.events.getEventFixturesUsers(matchIds)
       : new Map<number, EventUser[]>();
-    const members = await this.loadPlayers(team, [...invitedByMatch.values()].flat());
+    const selectedUsers = [...invitedByMatch.values()].flat().filter(isSelected);
+    const members = await this.loadPlayers(canSeeMembers ? team : undefined, selectedUsers);
     const visibleMatches = findVisibleMatches(matches, invitedByMatch, managedIds);
     const rows = createMemberRows(members, matches, invitedByMatch, sportCodeId, visibleMatches);
     const table = { columns: columnKeys(sportCodeId, statType), rows };
@@ -237,13 +248,15 @@ export class TeamStatsService {
     this.memberTableResource.reload();
   }
 
-  /** Loads the team's players, and other members who were selected for one of its matches. */
-  private async loadPlayers(team: ContactLabel, invitedUsers: readonly EventUser[]): Promise<Contact[]> {
+  /** Loads the players of a team, if one is given, and the members who were selected for its matches. */
+  private async loadPlayers(
+    team: ContactLabel | undefined,
+    selectedUsers: readonly EventUser[],
+  ): Promise<Contact[]> {
     await this.addressBook.waitForAllMembers();
-    const selectedUsers = invitedUsers.filter(isSelected);
     const selectedIds = new Set(selectedUsers.map(({ userAccountId }) => userAccountId));
     const isPlayer = (contact: Contact) =>
-      !isWaiting(contact) && rolesInTeam(contact, team).some(({ clubRole }) => clubRole.isPlayer);
+      !!team && !isWaiting(contact) && rolesInTeam(contact, team).some(({ clubRole }) => clubRole.isPlayer);
     const players = this.addressBook
       .getViewAddressBook()
       .filter((contact) => selectedIds.has(contact.userAccountId) || isPlayer(contact));
