@@ -74,6 +74,13 @@ async function tag(page: Page, name: string) {
   await expect(picker).toBeHidden();
 }
 
+/** Publishes photos of a team with a child who mustn't be in photos. The app asks the member to check them first. */
+async function publishTeamPhotos(page: Page) {
+  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  const question = page.getByRole('alertdialog').filter({ hasText: 'Check who is in the photos' });
+  await question.getByRole('button', { name: 'Publish' }).click();
+}
+
 test('a member creates a post with 40 photos and 2 videos, with captions and tags', async ({
   page,
   server,
@@ -103,11 +110,11 @@ test('a member creates a post with 40 photos and 2 videos, with captions and tag
     .getByRole('button', { name: 'Remove match-1.jpg' })
     .click();
   server.trouble('savePostItem', { refuse: 'Not today' });
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await expect(alert).toContainText('Error Saving Post');
   await expect(alert).toContainText('Not today');
   await alert.getByRole('button', { name: 'Open Post' }).click();
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
 
   await expect(alert).toContainText('Media uploaded');
   await alert.getByRole('button', { name: 'View' }).click();
@@ -144,13 +151,13 @@ test('a member deletes a caption after the post couldn’t be published, and tri
   const caption = upload(page).getByRole('textbox', { name: 'Caption for match-1.jpg' });
   await caption.fill('Sami, aged ten');
   server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   const alert = page.getByRole('alertdialog');
   await expect(alert).toContainText('Error Saving Post');
   await alert.getByRole('button', { name: 'Open Post' }).click();
   await edit();
   await caption.fill('');
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await expect(alert).toContainText('Media uploaded');
   const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect(postItems.map((item) => item.caption)).toEqual(['', '']);
@@ -201,7 +208,7 @@ test('a member continues an interrupted upload after reloading the page, and cho
     await upload(page).getByRole('button', { name: 'Edit 4' }).click();
   }
   await upload(page).getByRole('textbox', { name: 'Caption for match-3.jpg' }).fill('What a save');
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await expect.poll(() => kept(page)).toContain('What a save');
   // The browser may delete files to save space. Simulate this for one photo.
   await expect.poll(() => dropFile(page, three!.buffer.length)).toBe(true);
@@ -222,7 +229,7 @@ test('a member continues an interrupted upload after reloading the page, and cho
   await expect(upload(page).getByRole('textbox', { name: 'Caption for match-3.jpg' })).toHaveValue(
     'What a save',
   );
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await expect(page.getByRole('alertdialog')).toContainText('Media uploaded');
   expect(server.received('publishNewsfeedPost')).toHaveLength(1);
 });
@@ -243,7 +250,7 @@ test('a member switches to another club during an upload, and the post is publis
   await addPhotos(page, 2);
   await tag(page, 'Under 12 Otters');
   await expect.poll(() => server.received('initUpload').length).toBe(2);
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await turnTo('Tern Point');
   await page.unroute('**/storage/uploads/**');
   await expect.poll(() => server.received('uploadSuccess').length, { timeout: 60_000 }).toBe(2);
@@ -268,7 +275,7 @@ test('a member publishes a post, although one of its photos has been deleted fro
   await tag(page, 'Under 12 Otters');
   await expect(upload(page)).toContainText('All files uploaded');
   server.trouble('publishNewsfeedPost', { refuse: 'Not today' });
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   const alert = page.getByRole('alertdialog');
   await expect(alert).toContainText('Not today');
   await alert.getByRole('button', { name: 'Open Post' }).click();
@@ -277,7 +284,7 @@ test('a member publishes a post, although one of its photos has been deleted fro
   const [second] = [...items.values()].filter(({ originalFileName }) => originalFileName === 'match-2.jpg');
   items.delete(second!.clubMediaId);
   await upload(page).getByRole('textbox', { name: 'Caption for the collection' }).fill('Cup day');
-  await upload(page).getByRole('button', { name: 'Publish' }).click();
+  await publishTeamPhotos(page);
   await expect(alert).toContainText('Media uploaded');
   const { postItems = [] } = [...feedOf(server.world).values()].at(-1)?.post ?? {};
   expect(postItems.map(({ clubMedia }) => clubMedia?.resourceTags.length)).toEqual([1, 1]);

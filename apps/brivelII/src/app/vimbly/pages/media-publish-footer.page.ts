@@ -6,7 +6,8 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { hasRefusedPhotos } from '@common/members';
+import { ageGroupOf, hasRefusedPhotos, isLive } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
 import { emptyCollection } from '../data/post-upload';
@@ -98,7 +99,10 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
   protected async checkForTags(): Promise<void> {
     const hasTags = this.newsfeedPost().displayTags.length > 0;
     const mayPublish = hasTags || (await this.confirmPublishingWithoutTags());
-    if (mayPublish && (await this.confirmPhotosOfTaggedMembers())) {
+    if (!mayPublish) return;
+
+    const isConfirmed = (await this.confirmPhotosOfTaggedMembers()) && (await this.confirmPhotosOfTeams());
+    if (isConfirmed) {
       await this.publish();
     }
   }
@@ -115,16 +119,39 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
    * because only the club can read it.
    */
   private confirmPhotosOfTaggedMembers(): Promise<boolean> {
-    const { displayTags, tempPostItems } = this.newsfeedPost();
-    const tags = [...displayTags, ...tempPostItems.flatMap((item) => item.displayTags)];
-    const taggedIds = getTagArray(tags).flatMap(({ targetType, targetId }) =>
-      targetType === 'USER_ACCOUNT' ? Number(targetId) : [],
-    );
-    const photographedIds = taggedIds.filter((id) => {
+    const photographedIds = this.taggedIds('USER_ACCOUNT').filter((id) => {
       const member = this.addressBook.getContactSync(id);
       return !!member && hasRefusedPhotos(member);
     });
     return this.publicationCheck.confirmPublication(photographedIds, { photographedIds, isSharing: true });
+  }
+
+  /**
+   * If a team is tagged, its players are probably in the photos, although nobody has tagged them. If the family of a child
+   * in the team doesn't want photos, this asks the user to check them. It doesn't name the child, because everybody can
+   * tag a team.
+   */
+  private async confirmPhotosOfTeams(): Promise<boolean> {
+    const teamIds = this.taggedIds('CONTACT_LABEL');
+    const isInTeam = ({ addressLabels }: Contact) =>
+      addressLabels.some((place) => isLive(place) && teamIds.includes(place.contactLabelId));
+    const members = teamIds.length ? this.addressBook.getViewAddressBook() : [];
+    const hasChildWithoutPhotos = members.some(
+      (member) => ageGroupOf(member) === 'under18' && hasRefusedPhotos(member) && isInTeam(member),
+    );
+    return (
+      !hasChildWithoutPhotos ||
+      this.alerts.confirm('mediaUpload.teamPhotos', 'mediaUpload.teamPhotosText', 'mediaUpload.teamPhotosOk')
+    );
+  }
+
+  /** The ids of all members or teams that are tagged in the collection or in one of its photos. */
+  private taggedIds(type: 'USER_ACCOUNT' | 'CONTACT_LABEL'): number[] {
+    const { displayTags, tempPostItems } = this.newsfeedPost();
+    const tags = [...displayTags, ...tempPostItems.flatMap((item) => item.displayTags)];
+    return getTagArray(tags).flatMap(({ targetType, targetId }) =>
+      targetType === type ? Number(targetId) : [],
+    );
   }
 
   private async publish(): Promise<void> {
