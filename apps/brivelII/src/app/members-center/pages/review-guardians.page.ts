@@ -5,7 +5,6 @@ import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
@@ -80,7 +79,6 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly roles = inject(ClubRolesService);
-  private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
 
   readonly members = input.required<Contact[]>();
@@ -100,7 +98,12 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
   protected readonly working = signal<ReadonlySet<string>>(new Set());
   protected readonly done = signal<ReadonlySet<string>>(new Set());
   protected readonly resolveAllWorking = signal(false);
-  protected readonly hasUnresolvedRows = computed(() => this.rows().some(({ key }) => !this.done().has(key)));
+  protected readonly canResolveAll = computed(() => {
+    const unresolvedCount = this.rows().filter(({ key }) => !this.done().has(key)).length;
+    // An adult can write to several children, but not to a single one without a guardian.
+    const minCount = this.review() === 'depWithNoGuardian' ? 2 : 1;
+    return unresolvedCount >= minCount;
+  });
 
   protected readonly columnHeads = computed(() => {
     const kind = this.review();
@@ -167,21 +170,8 @@ export class ReviewGuardiansComponent extends ModalScreen<void> implements OnIni
     }
   }
 
-  /** Asks whether to write to a child without a guardian, or to link a guardian. */
+  /** Lets the administrator link a guardian. An adult can't write to a child without a guardian alone. */
   protected async reviewChild(child: Contact): Promise<void> {
-    const choice = await this.sheets.ask(fullName(child), {
-      prompt: 'guardianReview.prompt',
-      link: 'guardianReview.link',
-    });
-    if (choice === 'prompt') {
-      await this.writeToMembers([child]);
-    }
-    if (choice === 'link') {
-      await this.linkGuardian(child);
-    }
-  }
-
-  private async linkGuardian(child: Contact): Promise<void> {
     await this.modals.open(
       familyLinks,
       {
