@@ -26,6 +26,7 @@ import {
   getCountries,
   getCountryCallingCode,
   getExampleNumber,
+  isValidPhoneNumber,
   validatePhoneNumberLength,
 } from 'libphonenumber-js';
 import examples from 'libphonenumber-js/examples.mobile.json';
@@ -198,10 +199,26 @@ export class PhoneInputComponent implements ControlValueAccessor, Validator {
   protected handleBlur(): void {
     this.hasBeenLeft.set(true);
     this.onTouched();
+    this.selectCountryOfForeignNumber();
     const phone = parsePhone(this.typedNumber(), this.countryCode());
     if (phone?.countryCode === this.countryCode()) {
       this.typedNumber.set(phone.nationalNumber);
     }
+  }
+
+  /**
+   * Selects the country of the person's language if the number is only valid there. Somebody from Spain who joins an
+   * English club often types a Spanish number and doesn't notice the country beside it.
+   */
+  private selectCountryOfForeignNumber(): void {
+    const { region } = new Intl.Locale(this.language.locale()).maximize();
+    const isValidIn = (country: string) =>
+      isValidPhoneNumber(this.typedNumber(), country.toUpperCase() as CountryCode);
+    const hasChosenCountry = !!this.selectedCountryCode();
+    if (hasChosenCountry || !region || isValidIn(this.countryCode()) || !isValidIn(region)) return;
+
+    this.selectedCountryCode.set(region);
+    this.reportChange();
   }
 
   private reportChange(): void {
