@@ -48,8 +48,17 @@ export const copyLetter: LetterTemplate<CopyValues> = {
   }),
 };
 
-/** Tells administrators or Brivel’s support that somebody has reported a conversation. */
+/**
+ * Tells a safeguarding officer, the administrators or Brivel’s support that somebody has reported a conversation. They
+ * can’t read the conversation, so the letter says who can show it to them.
+ */
 export const reportLetter: LetterTemplate<Pick<MessageValues, 'from' | 'text'> & { title: string }> = {
-  en: ({ from, title, text }) => ({ subject: `${from} reported “${title}”`, text }),
-  es: ({ from, title, text }) => ({ subject: `${from} ha denunciado «${title}»`, text }),
+  en: ({ from, title, text }) => ({
+    subject: `${from} reported “${title}”`,
+    text: `${text}\n\nOnly the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
+  }),
+  es: ({ from, title, text }) => ({
+    subject: `${from} ha denunciado «${title}»`,
+    text: `${text}\n\nSolo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
+  }),
 };
