@@ -76,6 +76,19 @@ export default [
     `,
   },
   {
+    name: 'findHelpers',
+    icon: 'people-outline',
+    opens: { funcName: 'addEvent' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      find helpers for the festival, helpers needed, who helps at the barbecue, helper list, shift plan,
+      plan shifts for the bar, rota for the summer party, I need volunteers, assign tasks,
+      buscar ayudantes para la fiesta, hacen falta voluntarios, quién ayuda en la barbacoa,
+      lista de ayudantes, plan de turnos, turnos de la barra, repartir tareas
+    `,
+  },
+  {
     name: 'cancelEvent',
     icon: 'close-circle-outline',
     opens: { appPath: '/app/events' },

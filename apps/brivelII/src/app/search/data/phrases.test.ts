@@ -174,6 +174,7 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    findHelpers: find helpers for the barbecue; shifts for the bar; buscar voluntarios para la fiesta; turnos de la barra
     attendanceReport: who keeps missing sessions
     makeCoach: sustituto entrenador
     pickTeam: short a player
