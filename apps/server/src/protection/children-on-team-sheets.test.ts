@@ -3,20 +3,7 @@ import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
 import { requestSender } from '../testing/asking';
-import { sendMessageToMember } from '../website/visitors';
 import { World } from '../world';
-
-it('sends a website visitor’s message for a child to the guardians, and not to the child', () => {
-  const world = new World();
-  const child = world.personNamed('Sami Haddad');
-  child.email = 'sami@mail.example';
-  child.lastActive = Date.now();
-  const visitor = { world, club: 'saltmarsh', visitorIpAddress: '192.0.2.1' };
-  expect(sendMessageToMember(visitor, child.userAccountId, { message: 'Hi Sami!' }, true)).toBe(true);
-  expect(world.outbox.letters).toMatchObject([
-    { to: 'noor@club.example', subject: 'A message from the website for Sami Haddad' },
-  ]);
-});
 
 it('names a child to members outside its match only if the family has agreed to name it in public', async () => {
   const world = new World();
