@@ -1,5 +1,6 @@
 import { TestBed } from '@angular/core/testing';
 import { provideRouter, type Route } from '@angular/router';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { of } from 'rxjs';
 import { afterEach, beforeEach, expect, it, vi } from 'vitest';
 import { PagePreloader } from './pages-ahead';
@@ -26,14 +27,22 @@ it.each([
     { path: 'events', ...page('calendar'), children: [{ path: '', ...page('beside') }] },
     { path: 'settings', ...page('settings') },
   ];
-  TestBed.configureTestingModule({ providers: [provideRouter([{ path: 'app', children }])] });
+  let reportFirstPageVisible = () => {};
+  const firstPageVisible = new Promise<void>((resolve) => (reportFirstPageVisible = resolve));
+  TestBed.configureTestingModule({
+    providers: [
+      provideRouter([{ path: 'app', children }]),
+      { provide: FirstViewService, useValue: { firstPageVisible } },
+    ],
+  });
   history.replaceState(undefined, '', address);
   const others = () => of(fetched.push('others'));
   TestBed.inject(PagePreloader)
     .preload({ data: { ahead: true } }, others)
     .subscribe();
-  await vi.advanceTimersByTimeAsync(500);
+  await vi.advanceTimersByTimeAsync(5000);
   expect(fetched).toEqual(above);
+  reportFirstPageVisible();
   await vi.advanceTimersByTimeAsync(1000);
   expect(fetched).toEqual([...above, 'others']);
 });

@@ -1,12 +1,13 @@
 import { EnvironmentInjector, inject, runInInjectionContext, Service } from '@angular/core';
 import { type PreloadingStrategy, type Route, Router } from '@angular/router';
+import { FirstViewService } from '@app/shared/data/first-view.service';
 import { wait } from '@common/wait';
 import { defer, EMPTY, lastValueFrom, type Observable } from 'rxjs';
 import { renderPath } from '../session/data/render-order';
 
 /**
- * The delay in milliseconds before pages are downloaded in advance. By then, the first page has its data. The long list
- * of a large club's members is loaded later.
+ * How long after the first page other pages are downloaded, in milliseconds. The long list of a large club's members is
+ * loaded later.
  */
 const PRELOAD_DELAY_MS = 1000;
 const HOME = 'dashboard';
@@ -15,6 +16,7 @@ const HOME = 'dashboard';
 @Service()
 export class PagePreloader implements PreloadingStrategy {
   private readonly injector = inject(EnvironmentInjector);
+  private readonly firstView = inject(FirstViewService);
   private lastDownload?: Promise<unknown>;
 
   /**
@@ -37,6 +39,7 @@ export class PagePreloader implements PreloadingStrategy {
 
   private async prepareDownloads(): Promise<void> {
     await this.downloadParentPage();
+    await this.firstView.firstPageVisible;
     await wait(PRELOAD_DELAY_MS);
   }
 
