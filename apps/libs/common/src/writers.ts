@@ -84,6 +84,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   addressId: 'nobody',
   addressBookId: 'nobody',
   createdTimestamp: 'nobody',
+  removedBefore: 'nobody',
   invitationDateTimestamp: 'nobody',
   contactAccount: 'nobody',
   deleted: 'nobody',

@@ -252,6 +252,10 @@ export class Contacts {
       ...storedFields,
     };
     if (waiting) {
+      const removedBefore = directory.formerMembers.get(club)?.get(userAccountId)?.address.deleted;
+      if (removedBefore) {
+        address.removedBefore = removedBefore;
+      }
       address.acceptedById = 0;
       address.waitingData = {
         registered: waiting.since,

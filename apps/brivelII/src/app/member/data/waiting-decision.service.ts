@@ -2,11 +2,13 @@ import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import {
   ageGroupOf,
   dependantIdsOf,
+  fullName,
   guardianIdsOf,
   isDeletedMember,
   isLive,
@@ -27,6 +29,7 @@ export class WaitingDecisionService {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
+  private readonly dates = inject(DateTimeService);
   private readonly families = inject(FamilyLinksService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -37,7 +40,8 @@ export class WaitingDecisionService {
    */
   async decide(applicant: Contact, decision: WaitingDecision): Promise<[Contact, ...Contact[]] | false> {
     if (decision === 'accept') {
-      const isSure = await this.confirmIfMaybeMember(applicant);
+      const isSure =
+        (await this.confirmIfMaybeMember(applicant)) && (await this.confirmRemovedAdults(applicant));
       if (!isSure) return false;
     }
 
@@ -128,6 +132,25 @@ export class WaitingDecisionService {
       this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
     const explanation = text(hasUnknownBirthday(member) ? 'anotherByName' : 'anotherText');
     return this.alerts.confirm(text('another'), explanation, text('anotherYes'));
+  }
+
+  /**
+   * Asks for confirmation if the club has removed an adult before, who may be the applicant or a guardian. Somebody else
+   * may have done so to protect a child, and whoever accepts new members may not know.
+   */
+  private async confirmRemovedAdults(applicant: Contact): Promise<boolean> {
+    const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
+    const guardians = await Promise.all(guardianIds.map((id) => this.findGuardian(id)));
+    for (const person of [applicant, ...guardians]) {
+      const removedBefore = person && isWaiting(person) ? person.address.removedBefore : undefined;
+      if (!person || !removedBefore || ageGroupOf(person) === 'under18') continue;
+
+      const details = { name: fullName(person), date: this.dates.toLocaleString(removedBefore) };
+      const text = (key: string) => this.language.text(`waitingRoom.removedBefore.${key}`, details);
+      const isSure = await this.alerts.confirm(text('title'), text('text'), text('yes'));
+      if (!isSure) return false;
+    }
+    return true;
   }
 
   /** Whether the guardian has another child who may still be accepted. */

@@ -1,9 +1,12 @@
 import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { PaymentCenterService } from '@app/payments/invoices/data/payment-center.service';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
+import { removeFromClub } from '../../../../../server/src/contacts/members';
+import { Contacts } from '../../../../../server/src/contacts/records';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { questionsAndAnswersOf } from '../../../../../server/src/registration/questions';
 import { signIn } from '../../../../../server/src/testing/device';
@@ -52,6 +55,27 @@ it('doesn’t accept a guardian whom the club has declined together with the chi
   const accepted = await TestBed.inject(WaitingDecisionService).decide(child!, 'accept');
   expect(accepted && accepted.map(({ firstName }) => firstName)).toEqual(['Laila']);
   expect([laila.waiting, karim.waiting]).toEqual([undefined, waiting]);
+});
+
+it('asks before it accepts a father whom the club has removed', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const { userAccountId } = world.personNamed('Rhys Quigley');
+  const club = 'saltmarsh';
+  removeFromClub(
+    { world, club },
+    new Contacts(world, club).contactOf(world.membership(club, userAccountId)!),
+  );
+  world.joinClub(club, userAccountId, { waiting: { since: 1, teamId: 0, message: '' } });
+  const device = await signIn('Gwenllian Prys-Abercrombie', { world });
+  device.enter(club);
+  await vi.advanceTimersByTimeAsync(6000);
+
+  const [father] = await TestBed.inject(AddressBookService).getMissingContact(userAccountId);
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  expect(await TestBed.inject(WaitingDecisionService).decide(father!, 'accept')).toBe(false);
+  expect(confirm).toHaveBeenCalledOnce();
+  expect(world.membership(club, userAccountId)?.waiting).toBeDefined();
 });
 
 it('keeps a father waiting who wants to play, too, if his child is declined', async () => {
