@@ -47,6 +47,11 @@ export class EventRoleComponent extends ModalScreen<EventRole> {
   protected readonly chosenRole = linkedSignal(() => this.initialRole()?.name ?? ROLE_FROM_INVITATION);
   /** Whether the person manages the event. For some roles, this can be switched on and off. */
   protected readonly isEventManager = linkedSignal(() => this.initialRole()?.manager ?? false);
+  /** Whether the person only manages this event, and therefore can't see the players' contact and medical details. */
+  protected readonly lacksPlayerDetails = computed(() => {
+    const { isAdmin, isCreator, teamManager } = this.managerReason();
+    return this.isEventManager() && !isAdmin && !isCreator && !teamManager;
+  });
   protected readonly changes = signal(false);
 
   protected chooseRole(name: string): void {
