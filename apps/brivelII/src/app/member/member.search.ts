@@ -88,7 +88,7 @@ export default [
       one child leaves and the other stays,
       my son leaves the club, my daughter leaves the team, take my child out of the team,
       cancel my child’s membership, remove my child, deregister my child, child quits,
-      my son leaves at the end of the season, my daughter leaves at the end of the season,
+      my son leaves the club at the end of the season, my daughter leaves the club next season,
       mi hijo deja de jugar, mi hija deja el club, un hijo lo deja y el otro sigue, dar de baja a mi hijo,
       baja de mi hija, sacar a mi hijo del equipo, borrar a mi hijo, mi hijo ya no juega,
       mi hijo se va al final de la temporada
