@@ -78,7 +78,7 @@ async function tag(page: Page, name: string) {
 async function publishTeamPhotos(page: Page) {
   await upload(page).getByRole('button', { name: 'Publish' }).click();
   const question = page.getByRole('alertdialog').filter({ hasText: 'Check who is in the photos' });
-  await question.getByRole('button', { name: 'Publish' }).click();
+  await question.getByRole('button', { name: 'I’ve checked them' }).click();
 }
 
 test('a member creates a post with 40 photos and 2 videos, with captions and tags', async ({

@@ -3,7 +3,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
-import { fullName, hasRefusedPhotos, isDeletedMember } from '@common/members';
+import { ageGroupOf, fullName, hasRefusedPhotos, isDeletedMember, isLive } from '@common/members';
 import { isGoal } from '@common/scores';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -36,6 +36,13 @@ export function photographedMemberIds(post: Pick<VimblyPost, 'sections'>): numbe
   const taggedIds = memberTags.map(({ targetId }) => Number(targetId));
   const profileId = profile?.clubMedia ? profile.baseUserAccountId : undefined;
   return distinctIds([profileId, ...playerIds, ...taggedIds]);
+}
+
+/** The ids of the teams that are tagged on the post's photos and videos. */
+export function photographedTeamIds(post: Pick<VimblyPost, 'sections'>): number[] {
+  const tags = mediaOnPost(post).flatMap(({ resourceTags }) => resourceTags ?? []);
+  const teamTags = tags.filter(({ targetType }) => targetType === 'CONTACT_LABEL');
+  return distinctIds(teamTags.map(({ targetId }) => Number(targetId)));
 }
 
 function mediaOnPost(post: Pick<VimblyPost, 'sections'>): ClubMedia[] {
@@ -117,6 +124,26 @@ export class PublishedPeopleService {
       this.confirmedMemberIds.set(vimblyPostId, new Set([...confirmedIds, ...newIds]));
     }
     return isConfirmed;
+  }
+
+  /**
+   * If a team is tagged, its players are probably in the photos, although nobody has tagged them. If the family of a child
+   * in the team doesn't want photos, this asks the user to check them. It doesn't name the child, because everybody can
+   * tag a team.
+   */
+  async confirmPhotosOfTeams(teamIds: readonly number[]): Promise<boolean> {
+    if (!teamIds.length) return true;
+
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    const isInTeam = ({ addressLabels }: Contact) =>
+      addressLabels.some((place) => isLive(place) && teamIds.includes(place.contactLabelId));
+    const hasChildWithoutPhotos = this.addressBook
+      .getViewAddressBook()
+      .some((member) => ageGroupOf(member) === 'under18' && hasRefusedPhotos(member) && isInTeam(member));
+    if (!hasChildWithoutPhotos) return true;
+
+    const text = (key: string) => this.language.text(`Vimbly.builder.unpublished.${key}`);
+    return this.alerts.confirm(text('teamPhotos'), text('teamPhotosText'), text('teamPhotosChecked'));
   }
 
   /** Finds people who don't want to be shown, or who have left the club, and describes the problem. */

@@ -4,6 +4,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { isDeletedMember } from '@common/members';
+import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { PublishedPeopleService, refusesPublication } from './published-people.service';
@@ -69,4 +70,26 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
   expect(confirm.mock.calls[0]).toContainEqual(expect.stringMatching(/noPhotos$/));
   said.publicationConsent = true;
   expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(true);
+});
+
+it('asks to check photos of a team only if a child in it must not be in photos', async () => {
+  const device = await signIn('Tomasz Quill');
+  device.enter('saltmarsh');
+  const book = TestBed.inject(AddressBookService);
+  await book.waitForAllMembers();
+  const teamId = 8;
+  const address = { photoPermission: false };
+  const addressLabels = [{ contactLabelId: teamId, deletedTimestamp: -1 }];
+  const members = vi.spyOn(book, 'getViewAddressBook');
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const people = TestBed.inject(PublishedPeopleService);
+  const mayPublish = (ageGroup: string, teamIds: number[]) => {
+    members.mockReturnValue([{ ageGroup, address, addressLabels } as unknown as Contact]);
+    return people.confirmPhotosOfTeams(teamIds);
+  };
+  expect(await mayPublish('adult', [teamId])).toBe(true);
+  expect(await mayPublish('under18', [teamId + 1])).toBe(true);
+  expect(await mayPublish('under18', [])).toBe(true);
+  expect(confirm).not.toHaveBeenCalled();
+  expect(await mayPublish('under18', [teamId])).toBe(false);
 });

@@ -6,8 +6,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
-import { ageGroupOf, hasRefusedPhotos, isLive } from '@common/members';
-import type { Contact } from '@common/wire/contacts';
+import { hasRefusedPhotos } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
 import { emptyCollection } from '../data/post-upload';
@@ -101,7 +100,9 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     const mayPublish = hasTags || (await this.confirmPublishingWithoutTags());
     if (!mayPublish) return;
 
-    const isConfirmed = (await this.confirmPhotosOfTaggedMembers()) && (await this.confirmPhotosOfTeams());
+    const isConfirmed =
+      (await this.confirmPhotosOfTaggedMembers()) &&
+      (await this.publicationCheck.confirmPhotosOfTeams(this.taggedIds('CONTACT_LABEL')));
     if (isConfirmed) {
       await this.publish();
     }
@@ -124,25 +125,6 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       return !!member && hasRefusedPhotos(member);
     });
     return this.publicationCheck.confirmPublication(photographedIds, { photographedIds, isSharing: true });
-  }
-
-  /**
-   * If a team is tagged, its players are probably in the photos, although nobody has tagged them. If the family of a child
-   * in the team doesn't want photos, this asks the user to check them. It doesn't name the child, because everybody can
-   * tag a team.
-   */
-  private async confirmPhotosOfTeams(): Promise<boolean> {
-    const teamIds = this.taggedIds('CONTACT_LABEL');
-    const isInTeam = ({ addressLabels }: Contact) =>
-      addressLabels.some((place) => isLive(place) && teamIds.includes(place.contactLabelId));
-    const members = teamIds.length ? this.addressBook.getViewAddressBook() : [];
-    const hasChildWithoutPhotos = members.some(
-      (member) => ageGroupOf(member) === 'under18' && hasRefusedPhotos(member) && isInTeam(member),
-    );
-    return (
-      !hasChildWithoutPhotos ||
-      this.alerts.confirm('mediaUpload.teamPhotos', 'mediaUpload.teamPhotosText', 'mediaUpload.teamPhotosOk')
-    );
   }
 
   /** The ids of all members or teams that are tagged in the collection or in one of its photos. */

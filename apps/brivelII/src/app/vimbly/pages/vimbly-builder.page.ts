@@ -46,7 +46,12 @@ import { LatestMatchesService } from '../data/latest-matches.service';
 import { findLeftOutMatches } from '../data/left-out-matches';
 import { PostMatchService } from '../data/post-match.service';
 import { PostSaver } from '../data/post-saver';
-import { memberIdsOn, photographedMemberIds, PublishedPeopleService } from '../data/published-people.service';
+import {
+  memberIdsOn,
+  photographedMemberIds,
+  photographedTeamIds,
+  PublishedPeopleService,
+} from '../data/published-people.service';
 import { RenderModificationsService } from '../data/render-modifications.service';
 import { RenderingService, templateIdOf } from '../data/rendering.service';
 import { findIncompleteSection, type PostUpdater, sectionOf } from '../data/sections';
@@ -419,10 +424,13 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       this.showGenerationError(this.saver().saveError());
       return;
     }
-    const mayPublish = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
+    const mayPublishPeople = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
       vimblyPostId: this.post().vimblyPostId,
       photographedIds: photographedMemberIds(this.post()),
     });
+    const mayPublish =
+      mayPublishPeople &&
+      (await this.publicationCheck.confirmPhotosOfTeams(photographedTeamIds(this.post())));
     if (!mayPublish) {
       this.processing.set(false);
       return;
