@@ -322,7 +322,8 @@ export abstract class QuestionEditing extends FormScreen<'changes' | 'cancel'> i
     } else {
       this.openQuestion(withNewIds(mergedQuestion));
     }
-    void this.toasts.presentToast('regForms.questionSaved');
+    const isSwitchedOff = editedQuestion.clubOption?.isLive === false;
+    void this.toasts.presentToast(isSwitchedOff ? 'regForms.savedSwitchedOff' : 'regForms.questionSaved');
   });
 
   /**
