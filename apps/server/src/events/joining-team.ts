@@ -1,3 +1,4 @@
+import { isUpcoming } from '@common/events';
 import type { Member, World } from '../world';
 import { returnManagerToEventChat } from './event-chats';
 import {
@@ -25,6 +26,31 @@ export function inviteToFutureEvents(world: World, member: Member, teamIds: read
       }
       returnManagerToEventChat(calendar, event, member.userAccountId);
     }
+  }
+}
+
+/**
+ * Invites members to an event of a team to which they don’t belong. Matches stay as they are, because everybody on their
+ * list is asked to play.
+ */
+export function inviteGuests(
+  world: World,
+  club: string,
+  eventFixtureId: number,
+  userIds: readonly number[],
+): void {
+  const calendar = calendarOf(world, club);
+  const event = calendar.events.get(eventFixtureId);
+  if (!event || event.eventType === 'Fixture' || !isUpcoming(event)) return;
+
+  const invitees = calendar.inviteesOf(event);
+  for (const userId of new Set(userIds)) {
+    const member = world.membership(club, userId);
+    if (!member || invitees.has(userId)) continue;
+
+    invitees.set(userId, { ...calendar.addInvitee(event, member), roleInTeam: 'Guest' });
+    const changedEvent = calendar.markAsEdited(event);
+    world.push('saveEvent', club, { eventFixture: sendableEvent(changedEvent) }, familyIdsOf([member]));
   }
 }
 

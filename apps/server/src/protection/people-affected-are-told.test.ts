@@ -1,9 +1,11 @@
+import { ProductType } from '@common/product-type';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
+import { calendarOf } from '../events/state';
 import { Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { paths } from '../payments/accounts/handlers';
@@ -166,4 +168,50 @@ it.each<[string, { dueIn?: number; paidAgo?: number; isReturned?: boolean }, str
   }
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(newsForPayer()).toEqual(expectedNews ? [expectedNews] : []);
+});
+
+it('tells somebody with a ticket for another team’s event that it is cancelled, and shows it in their calendar', async () => {
+  const { world, id, ask, save, clubSeasonId } = await setUpClub();
+  const buyer = 'Noor Haddad';
+  const { events } = calendarOf(world, club);
+  const menTeam = world.teamsOf(club).find(({ name }) => name === 'Men’s 1sts')!;
+  const training = [...events.values()].find(
+    ({ eventType, startDate, contactLabelIds }) =>
+      eventType === 'Training' && startDate > Date.now() + DAY_MS && contactLabelIds.includes(menTeam.teamId),
+  )!;
+  const { eventFixtureId } = training;
+  const ticketFields = { title: 'Supper', stripeProductTypeId: ProductType.Ticket, cost: 10, costCash: 10 };
+  const ticket = await save({ ...ticketFields, clubSeasonId, paymentDueDateTimestamp: Date.now() });
+  events.set(eventFixtureId, {
+    ...training,
+    eventType: 'Social',
+    stripeProductIds: [ticket.stripeProductId],
+    cancelledDate: -1,
+  });
+  const item = {
+    stripeInvoiceProductId: ticket.currentStripeInvoiceProductId,
+    userAccountId: id(buyer),
+    notes: '',
+  };
+  const { stripeInvoices } = await ask(buyer, 'createInvoices', {
+    targetUserAccountId: id(buyer),
+    eventFixtureId,
+    paymentDueDate: -1,
+    invoiceItems: [item],
+  });
+  const hasInCalendar = async () => {
+    const { eventFixtures } = await ask(buyer, 'syncEvents', { syncTimestamp: -1 });
+    return eventFixtures.some((event) => event.eventFixtureId === eventFixtureId);
+  };
+  expect(await hasInCalendar()).toBe(false);
+  const { stripeInvoiceId } = stripeInvoices[0]!;
+  await ask(treasurer, 'markCashPayment', { stripeInvoiceId });
+  expect(await hasInCalendar()).toBe(true);
+
+  const newEmails = watchEmails(world);
+  await ask(administrator, 'cancelEventFixture', { eventFixtureId });
+  const { email } = world.personNamed(buyer);
+  expect(newEmails().filter(({ to }) => to === email)).toEqual([
+    { to: email, text: expect.stringContaining('how to get your £10.00 back') },
+  ]);
 });

@@ -9,10 +9,12 @@ import {
   planId,
 } from '@common/invoices';
 import { fromMinorUnits, roundToPayableAmount, sumAmounts, toMinorUnits } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { ServerOnly } from '@common/visibility';
 import type { AutoPayStatement } from '@common/wire/payments/accounts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { areaState } from '../../area-state';
+import { inviteGuests } from '../../events/joining-team';
 import { eventsOf, sendableEvent } from '../../events/state';
 import { refuseUnless, type Session } from '../../handlers';
 import type { World } from '../../world';
@@ -202,7 +204,7 @@ export class Ledger {
     list.push(...newInvoices);
     // Invoices for free products count as paid from the beginning.
     for (const invoice of newInvoices.filter(isPaid)) {
-      this.addBuyersToTeams(invoice);
+      this.admitBuyers(invoice);
     }
     return invoices.map(({ stripeInvoiceId }) => this.getInvoice(stripeInvoiceId));
   }
@@ -239,7 +241,7 @@ export class Ledger {
     invoice.editedTimestamp = this.nextEditTime();
     invoice.amountVat = roundedTaxOf(invoice);
     if (!wasPaid && isPaid(invoice)) {
-      this.addBuyersToTeams(invoice);
+      this.admitBuyers(invoice);
     }
     return this.copyWithEvent(invoice);
   }
@@ -330,7 +332,7 @@ export class Ledger {
       directDebitStartedAt: startedAt,
       editedTimestamp: startedAt,
     });
-    this.addBuyersToTeams(invoice);
+    this.admitBuyers(invoice);
     return this.copyWithEvent(invoice);
   }
 
@@ -451,7 +453,7 @@ export class Ledger {
       goCardlessStatus: null,
       stripeChargeError: undefined,
     });
-    this.addBuyersToTeams(invoice);
+    this.admitBuyers(invoice);
   }
 
   /** Cancels a card payment that hasn’t been confirmed yet. Refuses the request if it has already succeeded. */
@@ -515,6 +517,21 @@ export class Ledger {
     } else {
       invoice.goCardlessStatus = deferringUserId(invoice) ? 'DEFERRED' : null;
     }
+  }
+
+  private admitBuyers(invoice: StoredInvoice): void {
+    this.addBuyersToTeams(invoice);
+    this.inviteTicketHolders(invoice);
+  }
+
+  /** Invites people who have bought a ticket. Otherwise, they wouldn’t hear that the event was moved or cancelled. */
+  private inviteTicketHolders({ eventFixtureId, userAccountId: payerId, stripeInvoiceItems }: StoredInvoice) {
+    const tickets = stripeInvoiceItems.filter(
+      ({ stripeInvoiceProduct }) => stripeInvoiceProduct.stripeProductTypeId === ProductType.Ticket,
+    );
+    // A ticket for somebody from outside the club has no member’s id, so its buyer is invited.
+    const holderIds = tickets.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
+    inviteGuests(this.world, this.club, eventFixtureId, holderIds);
   }
 
   /**
