@@ -3,6 +3,7 @@ import type { ServerOnly } from '@common/visibility';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { Session, WithUntrustedIds } from '../handlers';
 import type { Member, World } from '../world';
+import { reportEndedRefusal } from './ended-refusals';
 import { directoryOf } from './state';
 
 /** A request to change what the club stores about a member. */
@@ -16,11 +17,8 @@ export interface AddressChange {
   allowedFields: Partial<ContactAddress>;
 }
 
-export function storeAddressFields(
-  { world }: Session,
-  member: Member,
-  fields: Partial<ContactAddress>,
-): void {
+export function storeAddressFields(session: Session, member: Member, fields: Partial<ContactAddress>): void {
+  const { world } = session;
   const { addresses } = directoryOf(world);
   const previousAddress = addresses.get(member.addressId);
   const address = { ...previousAddress, ...fields };
@@ -32,6 +30,7 @@ export function storeAddressFields(
   if (hasNewRefusal) {
     reportHiddenMember(world, member.club, member.userAccountId);
   }
+  reportEndedRefusal(session, member, previousAddress);
 }
 
 /** Tells other areas that a member’s name or photo has to disappear from public pages. */

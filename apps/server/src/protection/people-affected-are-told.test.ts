@@ -12,6 +12,7 @@ import { paths } from '../payments/accounts/handlers';
 import { ledgerOf, statementsOf } from '../payments/invoices/ledger';
 import { createInvoices } from '../payments/invoices/making';
 import { shopOf } from '../payments/products/shop';
+import { questionsOfClub } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
@@ -215,3 +216,42 @@ it('tells somebody with a ticket for another team’s event that it is cancelled
     { to: email, text: expect.stringContaining('how to get your £10.00 back') },
   ]);
 });
+
+it.each(['in the profile', 'in the registration form'])(
+  'tells the other parent when one of them allows photos that were refused, %s',
+  async (place) => {
+    const { world, id, ask } = await setUpClub();
+    const [mother, father, child] = ['Leonie Quigley', 'Rhys Quigley', 'Bilal Quigley'];
+    const photoQuestion = { type: 'BOOLEAN', medicalData: false, photoPermission: true } as const;
+    const question = Object.assign(questionsOfClub(world, club)[0]!, photoQuestion);
+    const allowPhotos = (parent: string, isAllowed: boolean) =>
+      place === 'in the profile'
+        ? ask(parent, 'updateProfile', {
+            targetUserAccountId: id(child),
+            updateFields: { address: { photoPermission: isAllowed, publicationConsent: isAllowed } },
+          })
+        : ask(parent, 'answerRegistrationOption', {
+            registrationOption: { ...question, value: { userAccountId: id(child), booleanValue: isAllowed } },
+          });
+    const { addresses } = directoryOf(world);
+    const { addressId } = world.membership(club, id(child))!;
+    addresses.set(addressId, { ...addresses.get(addressId), publicationConsent: undefined });
+
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const newEmails = watchEmails(world);
+    await allowPhotos(mother, true);
+    await allowPhotos(mother, false);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    expect(newEmails()).toEqual([]);
+    await allowPhotos(father, true);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    const emails = newEmails();
+    const addressOf = (name: string) => world.personNamed(name).email;
+    expect(emails.map(({ to }) => to)).toContain(addressOf(mother));
+    expect(emails.map(({ to }) => to)).not.toContain(addressOf(father));
+    expect(emails.find(({ to }) => to === addressOf(mother))?.text).toContain(
+      'Rhys Quigley has just allowed Saltmarsh',
+    );
+  },
+);
