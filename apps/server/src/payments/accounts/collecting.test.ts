@@ -5,6 +5,7 @@ import { expect, it } from 'vitest';
 import { clockOf } from '../../clock';
 import { directoryOf } from '../../contacts/state';
 import { Session } from '../../handlers';
+import { notificationsOf } from '../../newsfeed/notifications';
 import { actionsAndAttributesOf } from '../../sign-up/marks';
 import { requestSender } from '../../testing/asking';
 import { completeRequest } from '../../testing/whole';
@@ -251,8 +252,18 @@ it('counts only the collected money as income, not the credit, even after the pa
   expect(ledger.getInvoice(2)).toMatchObject({ paidTimestamp: -1, usedCredits: undefined });
 });
 
-it('collects no more than the treasurer saw before trying again', async () => {
-  const { ask, kept, world } = month();
+/** Returns a function for what the app has told somebody since then. */
+function watchNews(world: World, userAccountId: number) {
+  const findAll = () => notificationsOf(world).visibleFor(userAccountId);
+  const seenCount = findAll().length;
+  return () =>
+    findAll()
+      .slice(seenCount)
+      .map(({ contentType, interactionType }) => `${contentType} ${interactionType.name}`);
+}
+
+it('collects no more than the treasurer saw before trying again, and tells the payer', async () => {
+  const { ask, kept, second, world } = month();
   ask(20);
   const { autoPayStatementId = 0 } = kept();
   const treasurer = requestSender(world);
@@ -264,7 +275,9 @@ it('collects no more than the treasurer saw before trying again', async () => {
   statementsOf(world).set(autoPayStatementId, statement);
   const { invoiceTotal } = withCurrentInvoices(statement, { world, club: 'tern' });
   await expect(retry(invoiceTotal - 1)).rejects.toThrow('changed this amount');
+  const newsForPayer = watchNews(world, second);
   expect((await retry(invoiceTotal)).autoPayStatement.paid).toBeGreaterThan(0);
+  expect(newsForPayer()).toEqual(['StripeInvoice created']);
 });
 
 it('collects the rest of a failed month on the day that the treasurer chose after a dispute', async () => {
@@ -277,7 +290,9 @@ it('collects the rest of a failed month on the day that the treasurer chose afte
   const early = requestSender(world)('Wren Ito', 'retryAutoPayStatement', again, { club: 'tern' });
   await expect(early).rejects.toThrow('settle the dispute first');
   const settled = { autoPayStatementId, paymentDue: Date.now() + 2 * DAY_MS };
+  const newsForPayer = watchNews(world, second);
   await requestSender(world)('Wren Ito', 'resolveAutoPayStatement', settled, { club: 'tern' });
+  expect(newsForPayer()).toEqual(['AutoPayStatement resolved']);
   clockOf(world).advanceBy(DAY_MS);
   expect(kept().paidTimestamp).toBe(-1);
   clockOf(world).advanceBy(2 * DAY_MS);

@@ -196,7 +196,7 @@ function collectDueStatement(statement: StoredStatement, session: Session): void
     amount: Math.max(0, total),
     paidTimestamp: paid,
   };
-  notifyOfAutomaticPayment(statement.userAccountId, payment, session, payerId);
+  notifyOfAutomaticPayment(statement.userAccountId, payment, session, { payerId });
 }
 
 /**

@@ -89,20 +89,23 @@ function paymentRequestDetails(
 
 /**
  * Tells a member that an automatic payment was taken, or that it failed. If somebody else pays for the member, such as
- * the mother of a grown-up son, the payer is told, too.
+ * the mother of a grown-up son, the payer is told, too. `startedById` is the person who has just started the payment and
+ * knows of it.
  */
 export function notifyOfAutomaticPayment(
   userAccountId: number,
   payment: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
   { world, club, clubRecord }: Session,
-  payerId?: number,
+  { payerId, startedById }: { payerId?: number; startedById?: number } = {},
 ): void {
   const stripeInvoice = { ...payment, currency: clubRecord.currency };
   const kind = payment.paidTimestamp > 0 ? 'created' : 'overdue';
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
   for (const recipient of recipientsOf(sender, [userAccountId], { otherReaderId: payerId })) {
-    recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
+    if (recipient.id !== startedById) {
+      recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
+    }
   }
 }
 

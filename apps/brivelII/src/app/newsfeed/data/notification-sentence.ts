@@ -59,7 +59,10 @@ export function sentenceOf(notification: Notification, wording: Wording): Senten
   if (notification.goCardlessMandate) {
     return directDebitSentence(notification.goCardlessMandate, interaction, wording);
   }
-  if (contentType === 'AutoPayStatement') return { key: `${SENTENCES}autoPayStatement` };
+  if (contentType === 'AutoPayStatement') {
+    const isDisputeSettled = interaction === 'resolved';
+    return { key: SENTENCES + (isDisputeSettled ? 'autoPaySettled' : 'autoPayStatement') };
+  }
   if (notification.contactLabel) {
     return teamSentence(notification.contactLabel, interaction, who, wording);
   }
