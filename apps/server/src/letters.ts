@@ -160,6 +160,15 @@ export class Recipient {
     return this.concernedUserIds.filter((id) => id !== this.id);
   }
 
+  /** The reader’s children whom the letter is about, and whether it is also about the reader. */
+  get people(): Pick<RecipientDetails, 'isForReader' | 'children'> {
+    const { world, club } = this.sender;
+    return {
+      isForReader: this.concernedUserIds.includes(this.id),
+      children: this.dependantIds.map((id) => safeName(world.personIn(club, id)?.firstName ?? '')),
+    };
+  }
+
   /** Whether the reader has muted the app. Then reminders appear only within the app, and aren’t sent by email. */
   get hasMutedApp(): boolean {
     return (this.account.notificationSettings?.brivelSettings?.silent ?? -1) > 0;
@@ -167,7 +176,7 @@ export class Recipient {
 
   /** Sends a letter by email or text message. Returns false if that isn’t possible. */
   send<Values extends object>(letter: LetterTemplate<Values & RecipientDetails>, values: Values): boolean {
-    const { sender, account, id, concernedUserIds, dependantIds } = this;
+    const { sender, account } = this;
     const { world, club } = sender;
     const record = world.clubs.get(club);
     const { email, mobiles, firstName } = account;
@@ -180,9 +189,8 @@ export class Recipient {
     const recipientDetails: RecipientDetails = {
       name: greetingName(sender, firstName),
       address,
-      isForReader: concernedUserIds.includes(id),
       club: safeName(record.title),
-      children: dependantIds.map((childId) => safeName(world.personIn(club, childId)?.firstName ?? '')),
+      ...this.people,
     };
     const language = websiteLanguage(record);
     const { subject, text } = letter[language]({ ...values, ...recipientDetails });

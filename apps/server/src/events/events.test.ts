@@ -338,7 +338,7 @@ it('invites a family again after telling them that the match is for another team
     await save({ contactLabelIds: teams });
   }
   const [gone, back] = lettersOf().slice(-2);
-  expect(gone).toContain('you’re no longer invited');
+  expect(gone).toContain('you and Sami are no longer invited');
   expect(back).toMatch(/^Can Sami play [^]*whether your answer is still right/);
 });
 
@@ -924,6 +924,36 @@ it('tells a parent when the other one changes their child’s answer, and nobody
   expect(after.father).toEqual(before.father);
   expect(after.others).toEqual([]);
 });
+
+it('tells parents when a coach changes their child’s answer', async () => {
+  const { ask, id, next } = setUp();
+  const match = next('Under 12 Otters');
+  await ask(player, 'respondToEvent', { ...answer(match, id(son)), responseType: 'No' });
+  await ask(coach, 'respondToEvent', answer(match, id(son)));
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+  expect(texts).toContainEqual(expect.stringContaining('Sami’s answer is now “Yes” (changed by Oluwaseun'));
+});
+
+it.each([
+  ['Yes', ['Sami is no longer invited']],
+  ['No', []],
+] as const)(
+  'tells a family that a coach has removed their child from an event, unless the answer was “No”: %s',
+  async (responseType, expectedNews) => {
+    const { world, ask, id, next } = setUp();
+    const training = next('Under 12 Otters', 'Training');
+    await ask(coach, 'dropFromEvent', { ...answer(training, id(son)), notifyUser: false });
+    await ask(player, 'respondToEvent', { ...answer(training, id(son)), responseType });
+    const sentCount = world.outbox.letters.length;
+    await ask(coach, 'removeEventFixtureUser', answer(training, id(son)));
+    const { email } = world.personNamed(player);
+    const letters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === email);
+    expect(letters.map(({ text }) => text)).toEqual(
+      expectedNews.map((news) => expect.stringContaining(news)),
+    );
+  },
+);
 
 it('tells a match’s creator about answers only while the team has no manager', async () => {
   const { ask, id, next, change, world, team } = setUp();

@@ -435,7 +435,7 @@ function sendNewsOfSavedEvent(
       except: hasImportantChange(savedEvent) ? undefined : invitationReaderIds,
     });
   }
-  if (removedUserIds.length && isUpcoming(previousEvent)) {
+  if (removedUserIds.length) {
     sendEventNews(view, session, previousEvent, 'withdrawn', { userIds: removedUserIds });
   }
 }

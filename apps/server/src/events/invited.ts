@@ -79,7 +79,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isNewsForManagers(view, session, event, invitee, responseType)) {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
     }
-    if (isNewsForFamily(session, event, invitee, responseType)) {
+    if (isNewsForFamily(event, invitee, responseType)) {
       notifyFamilyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
     }
     const changedInvitee: EventUser = {
@@ -170,6 +170,10 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const eventUser = view.findInvitee(event, targetUserAccountId);
     const removedUserIds = [eventUser.userAccountId];
     view.calendar.uninvite(event, removedUserIds);
+    const isExpected = isSelected(eventUser) || ['Yes', 'Maybe'].includes(eventUser.responseType ?? '');
+    if (isExpected) {
+      sendEventNews(view, session, event, 'withdrawn', { userIds: removedUserIds });
+    }
     announceNewInvitees(view, session, markAsEdited(view, event), removedUserIds);
     return { eventUser };
   },
@@ -280,15 +284,14 @@ function isNewsForManagers(
   return isNotified && hasChanged;
 }
 
-/** Whether somebody in the family changes an answer that the family has already given. */
+/** Whether an answer that the family has already given is changed. */
 function isNewsForFamily(
-  session: Session,
   event: StoredEvent,
-  { userAccountId, responseType: previousAnswer }: EventUser,
+  { responseType: previousAnswer }: EventUser,
   newAnswer: EventUser['responseType'],
 ): boolean {
   const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
-  return hasChanged && isUpcoming(event) && session.canActFor(userAccountId);
+  return hasChanged && isUpcoming(event);
 }
 
 /** Invites a member to an event. Members of other teams are invited as guests. */

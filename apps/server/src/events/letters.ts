@@ -67,13 +67,15 @@ export const eventNames: Record<Language, (title: string) => string> = {
 
 const capitalise = (text: string) => text.charAt(0).toUpperCase() + text.slice(1);
 
+type ConcernedPeople = Pick<RecipientDetails, 'isForReader' | 'children'>;
+
 /** The people whom a letter is about, such as "you, Sami and Leila". */
-function englishNames({ isForReader, children }: EventLetterValues): string {
+function englishNames({ isForReader, children }: ConcernedPeople): string {
   const names = isForReader ? ['you', ...children] : children;
   return new Intl.ListFormat('en-GB').format(names);
 }
 
-const isOrAre = ({ isForReader, children }: EventLetterValues) =>
+const isOrAre = ({ isForReader, children }: ConcernedPeople) =>
   isForReader || children.length > 1 ? 'are' : 'is';
 
 /** The forms of a Spanish verb, by the people whom a letter is about. */
@@ -102,7 +104,7 @@ const poder: SpanishVerb = {
  * An adverb such as "ya no " is put before the verb.
  */
 function spanishNamesAndVerb(
-  { isForReader, children }: EventLetterValues,
+  { isForReader, children }: ConcernedPeople,
   verb: SpanishVerb,
   adverb = '',
 ): string {
@@ -137,10 +139,11 @@ export const newPlaceTexts: Record<Language, (place: string) => string> = {
   es: (place) => `Ahora es en ${place}.`,
 };
 
-export const notInvitedText: Record<Language, (title: string) => string> = {
-  en: (title) => `${eventNames.en(title)}: you’re no longer invited, so you don’t need to come.`,
-  es: (title) =>
-    `${eventNames.es(title)}: ya no estás en la lista de invitados, así que no hace falta que vengas.`,
+export const notInvitedText: Record<Language, (news: ConcernedPeople & { title: string }) => string> = {
+  en: (news) =>
+    `${eventNames.en(news.title)}: ${englishNames(news)} ${isOrAre(news)} no longer invited, so there’s no need to come.`,
+  es: (news) =>
+    `${eventNames.es(news.title)}: ${spanishNamesAndVerb(news, estar, 'ya no ')} en la lista de invitados, así que no hace falta venir.`,
 };
 
 export const eventReinstatedText: Record<Language, (title: string) => string> = {
@@ -203,10 +206,7 @@ export const eventLetters = {
     },
     { hasReasonBelow: true },
   ),
-  withdrawn: createEventLetter({
-    en: ({ title }) => notInvitedText.en(title),
-    es: ({ title }) => notInvitedText.es(title),
-  }),
+  withdrawn: createEventLetter(notInvitedText),
   cancelled: createEventLetter({
     en: ({ title, reason = '' }) => `${eventNames.en(title)} has been cancelled. ${reason}`.trim(),
     es: ({ title, reason = '' }) => `${eventNames.es(title)}: se ha cancelado. ${reason}`.trim(),

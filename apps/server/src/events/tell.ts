@@ -124,10 +124,10 @@ export function sendEventNews(
 function isWorthTelling({ calendar }: EventView, event: StoredEvent, kind: NewsKind): boolean {
   const isHidden = kind !== 'dropped' && !calendar.isVisibleToInvitees(event);
   // Nobody is invited to a cancelled event.
-  const isOff = isCancelled(event) && ['invited', 'lastCall', 'selected'].includes(kind);
+  const isOff = isCancelled(event) && ['invited', 'lastCall', 'selected', 'withdrawn'].includes(kind);
   // The team may have been selected after the match, or the selection may have waited on a phone without a network.
   // Then the players need no message.
-  const isTooLate = !isUpcoming(event) && ['invited', 'selected', 'dropped'].includes(kind);
+  const isTooLate = !isUpcoming(event) && ['invited', 'selected', 'dropped', 'withdrawn'].includes(kind);
   return !isHidden && !isOff && !isTooLate;
 }
 
@@ -169,13 +169,12 @@ class EventNews {
   send(): ReadonlySet<number> {
     const readers = this.findReaders();
     const details = this.describeEvent();
-    const notificationEvents = this.createNotificationEvents();
     for (const reader of readers) {
       this.tellReader(reader, {
         title: this.event.title,
         details,
         mustCheckAnswer: this.mustCheckAnswer(reader),
-        notificationEvents,
+        notificationEvents: this.createNotificationEvents(reader),
       });
     }
     return new Set(readers.map(({ id }) => id));
@@ -217,13 +216,13 @@ class EventNews {
     return `${prefix}${description}\n${link}`;
   }
 
-  private createNotificationEvents(): NotificationEvent[] {
+  private createNotificationEvents(reader: Recipient): NotificationEvent[] {
     const { event, eventBeforeMove } = this;
     const previousTimes = eventBeforeMove && {
       matchTime: eventBeforeMove.matchTime,
       startDate: eventBeforeMove.startDate,
     };
-    return contentAboutEvent(event, this.notificationText, previousTimes).eventFixtures;
+    return contentAboutEvent(event, this.notificationTextFor(reader), previousTimes).eventFixtures;
   }
 
   /**
@@ -335,14 +334,14 @@ class EventNews {
   }
 
   /** The text of the notification. Undefined if the app’s usual text is enough. */
-  private get notificationText(): string | undefined {
+  private notificationTextFor(reader: Recipient): string | undefined {
     const { event, kind, formatter } = this;
     const { language } = formatter;
     const { reason } = this.options;
     // In a notification, the title is all that people see of the event. So add the day.
     const titleAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
     const eventName = [titleAndDay, this.previousTime].filter(Boolean).join(' ');
-    if (kind === 'withdrawn') return notInvitedText[language](eventName);
+    if (kind === 'withdrawn') return notInvitedText[language]({ ...reader.people, title: eventName });
     if (kind === 'reinstated') return eventReinstatedText[language](eventName);
 
     const notes = kind === 'changed' ? [this.newPlaceText, reason].filter(Boolean) : [];
