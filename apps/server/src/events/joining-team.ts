@@ -46,7 +46,7 @@ export function inviteGuests(
   const invitees = calendar.inviteesOf(event);
   for (const userId of new Set(userIds)) {
     const member = world.membership(club, userId);
-    if (!member || invitees.has(userId)) continue;
+    if (!member || member.waiting || invitees.has(userId)) continue;
 
     invitees.set(userId, { ...calendar.addInvitee(event, member), roleInTeam: 'Guest' });
     const changedEvent = calendar.markAsEdited(event);
