@@ -52,6 +52,26 @@ test('a coach is asked before a reload discards the new event that she is fillin
   await expect(form(page).getByLabel('Title')).toHaveValue('Throw-ins');
 });
 
+test('a new event is still in the form after the phone has reloaded the page, until the coach discards it', async ({
+  page,
+}) => {
+  const title = form(page).getByLabel('Title');
+  await page.goto('/app/events');
+  await fillTraining(page, 'Throw-ins');
+  page.once('dialog', (question) => question.accept());
+  await page.reload();
+  await openNewEventForm(page);
+  await page.locator('app-new-event').getByText('Training', { exact: true }).click();
+  await expect(title).toHaveValue('Throw-ins');
+
+  await form(page).getByRole('button', { name: 'Cancel', exact: true }).click();
+  await page.getByRole('button', { name: 'Yes', exact: true }).click();
+  await expect(form(page)).toBeHidden();
+  await openNewEventForm(page);
+  await page.locator('app-new-event').getByText('Training', { exact: true }).click();
+  await expect(title).toHaveValue('Training');
+});
+
 test('a coach is warned if the deadline for answers has already passed', async ({ page }) => {
   await page.goto('/app/events');
   await fillTraining(page, 'Extra session');

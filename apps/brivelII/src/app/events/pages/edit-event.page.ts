@@ -45,6 +45,7 @@ import { ScoreHolderComponent } from '../components/score-holder.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventCancellationService } from '../data/event-cancellation.service';
 import { EventChangesService } from '../data/event-changes.service';
+import { EventDraftService } from '../data/event-draft.service';
 import {
   changedSettings,
   changedVisibleFields,
@@ -85,7 +86,7 @@ interface NotificationOptions {
 /** The form for a new or existing event. While it is open, it takes over what other managers change. */
 @Component({
   selector: 'app-edit-event',
-  providers: [EventCancellationService, EventPlacesService, EventFormService],
+  providers: [EventCancellationService, EventPlacesService, EventFormService, EventDraftService],
   imports: [
     ionic,
     ModalHeadComponent,
@@ -104,6 +105,7 @@ export class EditEventComponent extends FormScreen<void> {
   private readonly cancellation = inject(EventCancellationService);
   protected readonly places = inject(EventPlacesService);
   protected readonly form = inject(EventFormService);
+  private readonly draft = inject(EventDraftService);
   private readonly injector = inject(Injector);
   private readonly events = inject(EventFixtureService);
   protected readonly eventUtils = inject(EventFixtureUtilsService);
@@ -483,6 +485,8 @@ export class EditEventComponent extends FormScreen<void> {
     if (this.sendReminders()) {
       const reminders = { sendPrompts: true, onlyNonResponders: true };
       setTimeout(() => void this.doSave(reminders), REMINDER_DELAY_MS);
+    } else {
+      this.draft.keepChanges();
     }
   }
 

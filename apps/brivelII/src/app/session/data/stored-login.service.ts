@@ -46,6 +46,8 @@ export const draftStorageKeys = {
   /** Messages to clubs that the person has asked to join. */
   requests: 'requestMessages',
   broadcast: 'broadcastMessage',
+  /** Unsaved changes of a new or existing event. */
+  event: 'eventChanges',
 } as const;
 type LoginDetailKey = (typeof loginDetailKeys)[number];
 /** The key for the id of the person whose drafts are stored while nobody is signed in. */
@@ -270,8 +272,8 @@ export class StoredLoginService {
 
   /** Deletes the drafts in this tab. Drafts for the newsfeed stay, because only their author can see them. */
   deleteDraftsOfTab(): void {
-    const { newClub, newClubStep, phoneLogin, requests, broadcast } = draftStorageKeys;
-    for (const key of [newClub, newClubStep, phoneLogin, requests, broadcast]) {
+    const { newClub, newClubStep, phoneLogin, requests, broadcast, event } = draftStorageKeys;
+    for (const key of [newClub, newClubStep, phoneLogin, requests, broadcast, event]) {
       sessionStorage.removeItem(key);
     }
   }
