@@ -8,7 +8,7 @@ import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { DragScrollDirective } from '@app/shared/directives/drag-scroll.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { PhonePipe } from '@app/shared/pipes/phone.pipe';
 import { Task } from '@app/shared/task';
 import { guardianIdsOf, isLive } from '@common/members';
@@ -24,6 +24,7 @@ import { MemberContactService } from '../data/member-contact.service';
 import { MemberViewService } from '../data/member-view.service';
 import { TeamQuestionService } from '../data/team-question.service';
 import { WaitingDecisionService, type WaitingDecision } from '../data/waiting-decision.service';
+import { editContact } from '../member.screens';
 
 type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 
@@ -52,6 +53,7 @@ type Section = 'profile' | 'emergency' | 'memberInfo' | 'timeline';
 export class MemberProfileComponent extends ModalScreen<Contact> {
   protected readonly view = inject(MemberViewService);
   private readonly alerts = inject(AlertsService);
+  private readonly modals = inject(ModalService);
   private readonly paneMessages = inject(PaneMessagesService);
   protected readonly contacting = inject(MemberContactService);
   protected readonly roles = inject(RoleNamesService);
@@ -187,6 +189,12 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
     if (isSure) {
       await this.decide.run('return');
     }
+  }
+
+  /** Lets an administrator correct a mistake in the registration, such as a wrong birthday. */
+  protected async editContact(): Promise<void> {
+    await this.modals.open(editContact, { contactId: this.member().userAccountId }, sidePanel);
+    this.reportMemberChange();
   }
 
   protected async editTeamsGroups(): Promise<void> {

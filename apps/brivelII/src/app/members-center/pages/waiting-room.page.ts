@@ -337,7 +337,7 @@ export class WaitingRoomPage implements OnDestroy {
     }
   }
 
-  /** Applies a decision that was made on the applicant's page, or by another administrator. */
+  /** Applies what was changed on the applicant's page, or decided by another administrator. */
   private applyDecisionAbout(changedPerson: Contact): void {
     const { userAccountId } = changedPerson;
     const decision = decisionAbout(changedPerson);
@@ -347,8 +347,9 @@ export class WaitingRoomPage implements OnDestroy {
     const isStillDeclined = wasDeclined && decision === 'decline';
     if (isStillDeclined) return;
 
-    if (wasDeclined) {
-      this.returnCardToList(changedPerson);
+    // Somebody may have corrected the details of an applicant who is still waiting.
+    if (wasDeclined || !decision) {
+      this.updateWaitingPeople([changedPerson]);
     }
     if (decision) {
       this.rememberDecision([changedPerson], decision);
@@ -356,10 +357,6 @@ export class WaitingRoomPage implements OnDestroy {
       this.forgetDecisions([changedPerson]);
     }
     this.updateApplicantCount();
-  }
-
-  private returnCardToList(applicant: Contact): void {
-    this.updateWaitingPeople([applicant]);
   }
 
   private updateWaitingPeople(changedPeople: readonly Contact[]): void {
