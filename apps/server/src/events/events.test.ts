@@ -4,7 +4,7 @@ import type { ClubAccess } from '@common/wire/contacts';
 import type { EventFixture, EventVenue, MatchStatistic } from '@common/wire/events';
 import type { Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
-import { expect, it, vi } from 'vitest';
+import { expect, it, onTestFinished, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { rolesOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
@@ -934,6 +934,30 @@ it('tells parents when a coach changes their child’s answer', async () => {
   const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
   expect(texts).toContainEqual(expect.stringContaining('Sami’s answer is now “Yes” (changed by Oluwaseun'));
 });
+
+it.each([
+  ['refereeManager', ['you are down as referee.']],
+  ['captain', []],
+])(
+  'tells somebody whom a coach makes the referee of an event, but not its captain: %s',
+  async (userType, expectedNews) => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const { ask, id, next } = setUp();
+    const training = next('Under 12 Otters', 'Training');
+    const giveRole = (role: string) =>
+      ask(coach, 'setEventUserType', { ...answer(training, id(player)), userType: role, player: false });
+    await giveRole('physio');
+    await giveRole(userType);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+    const texts = unviewedNotifications.flatMap(
+      ({ eventFixtures }) => eventFixtures?.[0]?.notificationText ?? [],
+    );
+    const dutyTexts = texts.filter((text) => text.includes('down as'));
+    expect(dutyTexts).toEqual(expectedNews.map((news) => expect.stringContaining(news)));
+  },
+);
 
 it.each([
   ['Yes', ['Sami is no longer invited']],

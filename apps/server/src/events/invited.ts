@@ -24,7 +24,12 @@ import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
 import { removeFromEventChat } from './event-chats';
 import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
-import { notifyFamilyOfChangedAnswer, notifyOfAnswer, removeEventQuestions } from './reminders';
+import {
+  notifyFamilyOfChangedAnswer,
+  notifyOfAnswer,
+  notifyOfDutyLater,
+  removeEventQuestions,
+} from './reminders';
 import { isEventManager, sendableEvent, type StoredEvent, withEditedDate } from './state';
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -439,6 +444,10 @@ function changeInvitee(
   // People who are marked as present at a training don’t need a message about it.
   if (notifiesPlayer && event.eventType === 'Fixture') {
     announceSelectionLater(view, session, event, invitee);
+  }
+
+  if (changedInvitee.userType !== invitee.userType) {
+    notifyOfDutyLater(session, event, changedInvitee);
   }
 
   const wasSelected = isSelected(invitee);

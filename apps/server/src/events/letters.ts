@@ -146,6 +146,46 @@ export const notInvitedText: Record<Language, (news: ConcernedPeople & { title: 
     `${eventNames.es(news.title)}: ${spanishNamesAndVerb(news, estar, 'ya no ')} en la lista de invitados, así que no hace falta venir.`,
 };
 
+/** The tasks that somebody can get at one event, as the app stores them. */
+const dutyNames = {
+  en: {
+    manager: 'manager',
+    coach: 'coach',
+    nonPlayer: 'helper',
+    umpire: 'umpire',
+    referee: 'referee',
+    scorer: 'scorer',
+    physio: 'physio',
+  },
+  es: {
+    manager: 'responsable',
+    coach: 'entrenador/a',
+    nonPlayer: 'ayudante',
+    umpire: 'juez',
+    referee: 'árbitro/a',
+    scorer: 'anotador/a',
+    physio: 'fisio',
+  },
+} satisfies Record<Language, object>;
+
+export type Duty = keyof typeof dutyNames.en;
+
+/** Returns the task in a stored role such as “refereeManager”. Players and captains have none. */
+export function dutyOf(userType: string): Duty | undefined {
+  const role = userType.replace(/Manager$/, '');
+  return role in dutyNames.en ? (role as Duty) : undefined;
+}
+
+export const newDutyText: Record<
+  Language,
+  (news: ConcernedPeople & { title: string; duty: Duty }) => string
+> = {
+  en: (news) =>
+    `${eventNames.en(news.title)}: ${englishNames(news)} ${isOrAre(news)} down as ${dutyNames.en[news.duty]}.`,
+  es: (news) =>
+    `${eventNames.es(news.title)}: ${spanishNamesAndVerb(news, estar)} en la lista como ${dutyNames.es[news.duty]}.`,
+};
+
 export const eventReinstatedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} is back on.`,
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,

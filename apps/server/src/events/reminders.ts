@@ -12,13 +12,13 @@ import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
 import type { EventUser } from '@common/wire/events';
 import { DateTime } from 'luxon';
-import { runInBackground } from '../background';
+import { runInBackground, runLater } from '../background';
 import { Session } from '../handlers';
 import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
-import { changedAnswerText, playerLeftText } from './letters';
+import { changedAnswerText, dutyOf, newDutyText, playerLeftText } from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -286,6 +286,38 @@ export function notifyFamilyOfChangedAnswer(
       reader.notify('edited', contentAboutEvent(event, text));
     }
   }
+}
+
+/** How long a manager can correct somebody’s role at an event before the person is told. */
+const DUTY_NEWS_DELAY_MS = 8000;
+
+/** Tells somebody that a manager has made them, for example, the referee of an event. */
+export function notifyOfDutyLater(
+  session: Session,
+  { eventFixtureId }: StoredEvent,
+  { userAccountId, userType }: EventUser,
+): void {
+  const duty = dutyOf(userType ?? '');
+  if (!duty) return;
+
+  runLater(DUTY_NEWS_DELAY_MS, () => {
+    const { calendar } = new EventView(session);
+    const event = calendar.events.get(eventFixtureId);
+    const takesPlace = event && isExistingEvent(event) && !isCancelled(event) && isUpcoming(event);
+    if (!takesPlace || !calendar.isVisibleToInvitees(event)) return;
+
+    const hasDuty = calendar.inviteesOf(event).get(userAccountId)?.userType === userType;
+    if (!hasDuty) return;
+
+    const formatter = LocaleFormatter.of(session.clubRecord);
+    const title = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
+    for (const reader of recipientsOf(session, [userAccountId])) {
+      if (reader.id !== session.userId) {
+        const text = newDutyText[formatter.language]({ ...reader.people, title, duty });
+        reader.notify('edited', contentAboutEvent(event, text));
+      }
+    }
+  });
 }
 
 /** The manager in whose name automatic messages are sent, or an administrator if the team has no manager any more. */
