@@ -186,9 +186,9 @@ function createWorkerStarter(): (file: string, name: string) => Worker {
 async function requestClubData(connection: OpenConnection): Promise<void> {
   const { worker, club, userId, userReply, sendRequest } = connection;
   sendRequest({ method: 'getContactLabels' });
-  // The long reply would delay the code of home, so the request waits for these files. It doesn't wait for the largest
-  // one, because the server needs some time, too. The reply then arrives while home is being rendered.
-  const filesBeforeReply = [appScriptLink?.href ?? '', ...homeFiles.slice(0, -1)];
+  // The long reply would delay the code of home, so the request waits for these files. The reply then arrives while home
+  // is being rendered.
+  const filesBeforeReply = [appScriptLink?.href ?? '', homeTextFiles[language], ...homeFiles];
   sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - CALENDAR_PAST_MS }, filesBeforeReply);
   const eventsReply = waitForMessage(worker, 'r_syncEvents');
   const { responseData } = JSON.parse(await userReply) as { responseData?: SignedIn };

@@ -17,14 +17,18 @@ addEventListener('message', ({ data: command }: MessageEvent<SocketCommand>) => 
   }
 });
 
-/** Sends a text when the files in `filesToLoadFirst` have been downloaded and the websocket is open. */
+/** Sends a text when the websocket is open and all files in `filesToLoadFirst` except for the last are downloaded. */
 async function sendText(
   socket: WebSocket | undefined,
   { text, filesToLoadFirst = [] }: { text: string; filesToLoadFirst?: string[] },
 ): Promise<void> {
-  for (const file of filesToLoadFirst) {
-    // If a file can't be downloaded, the text is sent anyway. The app loads the file again by itself.
-    await download(file).catch(() => undefined);
+  const [appFile, ...otherFiles] = filesToLoadFirst;
+  if (appFile) {
+    await download(appFile);
+    // The page downloads these files, too. But it has just begun to run the app's code, which may delay it.
+    const downloads = otherFiles.map(download);
+    // The server needs some time for its reply, so don't wait for the last file, which is the largest.
+    await Promise.all(downloads.slice(0, -1));
   }
   if (socket?.readyState === WebSocket.CONNECTING) {
     socket.addEventListener('open', () => socket.send(text));
@@ -33,9 +37,14 @@ async function sendText(
   }
 }
 
-async function download(file: string): Promise<ArrayBuffer> {
-  const response = await fetch(file);
-  return response.arrayBuffer();
+/** Downloads a file into the browser's cache. If that fails, the app loads the file again by itself. */
+async function download(file: string): Promise<void> {
+  try {
+    const response = await fetch(file);
+    await response.arrayBuffer();
+  } catch {
+    // The connection is used anyway.
+  }
 }
 
 function openSocket({ id, url, protocols }: Extract<SocketCommand, { url: string }>): void {

@@ -3,7 +3,7 @@ import { type FramePart, FrameJoiner } from './long-frames';
 
 /**
  * A message to the worker for websockets. With a `url`, the worker opens a websocket. With a `text`, it sends this text
- * as soon as it has downloaded the files in `filesToLoadFirst`. With neither, it closes the websocket.
+ * as soon as it has downloaded the files in `filesToLoadFirst`, except for the last. With neither, it closes the websocket.
  */
 export type SocketCommand =
   | { id: number; url: string; protocols: string[] }
