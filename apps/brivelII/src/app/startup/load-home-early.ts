@@ -164,8 +164,8 @@ function connectToServer(): EarlyConnection {
     requests,
     store,
     downloadOtherTabs: async () => {
+      // On a slow connection, these files would delay the data of home.
       await homeDataRequested;
-      // The connection isn't needed while home is being rendered, so these files are downloaded then.
       for (const file of [...tabFiles, ...allTextFiles[language]]) {
         await preloadScript(file, 'low');
       }

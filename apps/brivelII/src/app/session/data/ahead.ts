@@ -32,7 +32,7 @@ export interface EarlyConnection {
   /** The events of the connection until the app takes it over. */
   events: SocketEvent[];
   requests: SocketRequest[];
-  /** Downloads the files of the other tabs. Call this when the app's own code has been downloaded. */
+  /** Downloads the files of the other tabs. Call this when home is visible. */
   downloadOtherTabs(): Promise<void>;
 }
 

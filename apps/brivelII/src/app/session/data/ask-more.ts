@@ -1,9 +1,10 @@
-// The app's own code has now been downloaded. If there is an early connection, it can download the files of the other
-// tabs. If there is none, null says that the app will connect by itself.
+import { firstPageVisible } from './ahead';
+
+// The app's own code has now been downloaded. If there is an early connection, it downloads the files of the other tabs as
+// soon as home is visible. If there is none, null says that the app will connect by itself.
 if (globalThis.earlyConnection) {
-  globalThis.earlyConnection.downloadOtherTabs().catch(() => undefined);
+  const { downloadOtherTabs } = globalThis.earlyConnection;
+  void firstPageVisible.then(downloadOtherTabs).catch(() => undefined);
 } else {
   globalThis.earlyConnection = null;
 }
-
-export {};

@@ -119,6 +119,8 @@ export class GeneralUtilsService {
   getTeamsSentence(contactLabels: Pick<ContactLabel, 'name'>[], eventType: string): string {
     const names = contactLabels.map(({ name }) => name);
     if (eventType === 'Social' && names.length > 3) return '';
+    // Most events have one team, and creating the formatter takes long on a slow phone.
+    if (names.length === 1) return names[0]!;
     return new Intl.ListFormat(this.language.locale(), { type: 'conjunction' }).format(names);
   }
 
