@@ -1487,6 +1487,19 @@ it('tells a parent that a selected child who has left the team no longer plays',
   ]);
 });
 
+it('tells a family once that a coach has taken their child off the team, if they have accepted an event', async () => {
+  const { ask, id, next, world, team } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  await ask(player, 'respondToEvent', answer(training, id(son)));
+  const { roles } = world.membership('saltmarsh', id(son))!;
+  const { addressLabelId, teamId } = roles.find((role) => role.teamId === team('Under 12 Otters'))!;
+  const sentCount = world.outbox.letters.length;
+  await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: teamId });
+  const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
+  const texts = newLetters.map(({ text }) => text).filter((text) => text.includes('no longer invited'));
+  expect(texts).toEqual([expect.stringContaining('Sami is no longer invited')]);
+});
+
 it.each(['leaves the team', 'only plays there'])(
   'no longer lets a coach who %s change the events that they planned for the team',
   async (change) => {

@@ -1,5 +1,6 @@
 import { isSelected } from '@common/events';
 import { areaState } from '../area-state';
+import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, World } from '../world';
@@ -17,6 +18,8 @@ import {
   sendableEvent,
   type StoredEvent,
 } from './state';
+import { sendEventNews } from './tell';
+import { EventView } from './view';
 
 /**
  * Removes members from a team’s future events, because they have left the team or the club has to accept them again.
@@ -42,6 +45,38 @@ export function removeFromFutureEvents(
     if (removedMembers.length) {
       removeFromEvent(calendar, event, removedMembers);
     }
+  }
+}
+
+/**
+ * The team’s next event for which a member has said “Yes”. Undefined if this is a match for which they are selected,
+ * because they get another message about it.
+ */
+export function findNextAcceptedEvent(
+  { world, club }: Session,
+  { userAccountId }: Member,
+  teamId: number,
+): StoredEvent | undefined {
+  const calendar = calendarOf(world, club);
+  const inviteeOf = (event: StoredEvent) => calendar.inviteesOf(event).get(userAccountId);
+  const [nextEvent] = calendar
+    .futureEventsOfTeam(teamId)
+    .filter((event) => inviteeOf(event)?.responseType === 'Yes')
+    .sort((a, b) => a.startDate - b.startDate);
+  const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(inviteeOf(nextEvent));
+  return isInSquad ? undefined : nextEvent;
+}
+
+/** Tells a member who has just left a team if they are no longer invited to this event. */
+export function reportLostInvitation(
+  session: Session,
+  { userAccountId }: Member,
+  event: StoredEvent | undefined,
+): void {
+  const view = new EventView(session);
+  const isStillInvited = !!event && view.calendar.inviteesOf(event).has(userAccountId);
+  if (event && !isStillInvited) {
+    sendEventNews(view, session, event, 'withdrawn', { userIds: [userAccountId] });
   }
 }
 
