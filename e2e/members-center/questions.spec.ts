@@ -145,3 +145,26 @@ test('the founder of a new club sees a preview of the suggested questions', asyn
   const form = page.frameLocator('app-reg-form-preview iframe');
   await expect(form.getByText(/medical conditions or allergies/)).toBeVisible({ timeout: 12_000 });
 });
+
+test('in a new club, an administrator can switch questions on and then remind the members', async ({
+  pageOf,
+  server: { world },
+}) => {
+  const page = await pageOf('Marta López', await createClub(world));
+  test.skip((page.viewportSize()?.width ?? 0) < 600, 'The table of members needs a wide window.');
+  await page.goto('/app/manage');
+  await page.getByText('Registration forms').first().click();
+  await page.getByRole('button', { name: 'Edit the form' }).click();
+  const list = page.locator('app-reg-options-list');
+  await list.getByRole('button', { name: 'Switch questions on or off' }).click();
+  await list.getByRole('switch', { name: /code of conduct/ }).click();
+  await list.getByRole('button', { name: 'Finish' }).click();
+  await list.getByRole('button', { name: 'Close' }).click();
+
+  // The club’s tools stay beside the page, so the app isn’t loaded again here.
+  await page.getByText('Members centre').filter({ visible: true }).first().click();
+  await page.getByRole('button', { name: 'Tools', exact: true }).click();
+  await page.getByText('Chase reg. forms').click();
+  await page.getByRole('button', { name: 'Make visible' }).click();
+  await expect(page.getByText('2 members found')).toBeVisible();
+});

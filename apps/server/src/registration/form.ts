@@ -210,8 +210,12 @@ function updateSuggestedQuestion(
   return Object.assign(question, changes);
 }
 
-/** Stores that the club’s questions have changed, so that the app loads them again. */
-function markFormAsEdited({ world, club, clubRecord }: Session): void {
+/**
+ * Stores that the club’s questions have changed, so that apps load them again. Only the administrator’s own apps hear of
+ * it at once. Otherwise, other members would be asked to fill in a form that is still being written.
+ */
+function markFormAsEdited({ world, club, clubRecord, userId }: Session): void {
   const now = Date.now();
   world.clubs.set(club, { ...clubRecord, editedRegistrationOptions: now, lastEditedTimestamp: now });
+  world.push('clubChanged', club, {}, [userId]);
 }
