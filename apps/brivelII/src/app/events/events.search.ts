@@ -25,7 +25,7 @@ export default [
     isHelp: true,
     words: `
       double booked, two matches at once, dos partidos a la vez,
-      permission slip, consent form for a trip, rota, tea hut, tuck shop, tea bar, cantina, autorización para la excursión,
+      rota, tea hut, tuck shop, tea bar, cantina,
       availability, can’t play, can’t come, not coming on Saturday, I am ill, my child is sick,
       say no to training, sign up for a match, confirm attendance, reply to an invitation,
       answer for both children, rsvp, late for training, drop out, help at the snack stand,
@@ -33,13 +33,13 @@ export default [
       can’t attend, not available, absent, cancel my participation, cancel my place, decline, excuse,
       excuse my child, son has a fever, daughter is ill, sick child,
       tell the coach that my child is ill, withdraw from a match, sign off from training,
-      sign up for a shift, permission for a trip, attend, attendance, confirm that I’ll play,
+      sign up for a shift, attend, attendance, confirm that I’ll play,
       two matches on one day,
       disponibilidad, no puedo jugar, no puedo ir, estoy enfermo, mi hijo está malo,
       apuntarse a un partido, confirmar asistencia, responder a una invitación, convocatoria,
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
-      confirmar que juego, cancelar mi plaza, permiso para la excursión, turno
+      confirmar que juego, cancelar mi plaza, turno
     `,
   },
   {
@@ -224,6 +224,17 @@ export default [
       la abuela recoge a mi hijo, recoger al niño, recogida, autorización para recoger,
       lo recoge otra persona, otra persona recoge a mi hijo, el abuelo recoge, se va con otra persona,
       vuelve solo a casa
+    `,
+  },
+  {
+    name: 'tripPermission',
+    icon: 'document-text-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      permission slip, consent form for a trip, sign for a trip, sign the trip form, night away,
+      may go on the tour, overnight stay,
+      autorización para el viaje, permiso para la excursión, firmar para un viaje, noche fuera de casa
     `,
   },
   {

@@ -384,11 +384,12 @@ const phrases = {
     changeLanguage: spanish; en español; newsletter in spanish; app in spanish; quiero la app en español
     receipts: receipt for the tax office; factura
     changeDetails: correct birthday; wrong date of birth
-    answerEvent or buyTicket or myPayments: weekend trip; tournament trip permission; excursión
+    answerEvent or buyTicket or myPayments: weekend trip; excursión
+    tripPermission: tournament trip permission; autorización viaje; permission slip
     answerEvent or calendar: answer for both children this week; reply for kids; responder por los niños
     answerEvent or startChat: child is ill tell coach; kid sick; avisar de que mi hijo está enfermo
-    answerEvent or buyTicket or clubQuestions or myPayments: sign for a trip; pay deposit
-    answerEvent or buyTicket or clubQuestions or myPayments: firmar para el viaje
+    buyTicket or myPayments: pay deposit
+    tripPermission: sign for a trip; firmar para el viaje
   `,
   webmaster: `
     websitePages: write an article; new page on the website; escribir un artículo; article with photos
