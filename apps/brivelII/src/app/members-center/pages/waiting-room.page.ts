@@ -416,6 +416,9 @@ export class WaitingRoomPage implements OnDestroy {
     if (decision === 'accept') {
       const [acceptedApplicant] = decidedPeople;
       await this.teams.offerToChooseTeams(acceptedApplicant);
+    } else if (decision === 'decline') {
+      // The email to the applicant gives no reason.
+      void this.toasts.presentToast('waitingRoom.explainDecline');
     }
   }
 
