@@ -209,11 +209,11 @@ export function hasRefusedToBeNamed(member: {
   return consent !== undefined && !consent;
 }
 
-/** Whether a member must not appear in public photos. If they agreed to be published, that counts more. */
+/** Whether a member must not appear in photos. This counts more than their consent to be published. */
 export function hasRefusedPhotos(member: {
-  address?: Pick<ContactAddress, 'photoPermission' | 'publicationConsent'> | null;
+  address?: Pick<ContactAddress, 'photoPermission'> | null;
 }): boolean {
-  return member.address?.photoPermission === false && !member.address.publicationConsent;
+  return member.address?.photoPermission === false;
 }
 
 /** "Ana Li", or a single name if the other one is missing. */

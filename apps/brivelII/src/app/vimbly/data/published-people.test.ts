@@ -68,8 +68,9 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
   expect(await people.confirmPublication([3])).toBe(true);
   expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(false);
   expect(confirm.mock.calls[0]).toContainEqual(expect.stringMatching(/noPhotos$/));
+  // Consent to be published was perhaps given before the photos were refused.
   said.publicationConsent = true;
-  expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(true);
+  expect(await people.confirmPublication([3], { photographedIds: [3] })).toBe(false);
 });
 
 it('asks to check photos of a team only if a child in it must not be in photos', async () => {
