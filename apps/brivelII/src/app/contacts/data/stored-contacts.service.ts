@@ -120,6 +120,10 @@ export class StoredContactsService {
   /** Merges new records into the stored ones. Resolves when they are visible and stored. */
   mergeContacts(incoming: readonly Contact[]): Promise<void> {
     return this.queueChange(async () => {
+      // Merging would create a new list, which all open pages would sort and draw again.
+      const hasNoChanges = !incoming.length && this.list.length > 0;
+      if (hasNoChanges) return;
+
       const { club } = this.clubs.getCurrentClub();
       const isLongList = incoming.length > ROWS_PER_WRITE;
       // Reading a long answer has kept the browser busy. Let it react to the person before the members are merged.
