@@ -2,6 +2,7 @@ import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import {
+  isDeclined,
   isDeletedMember,
   isInCurrentSeason,
   isLabelManager,
@@ -66,6 +67,7 @@ export class ContactLabelService extends ContactLabels {
         startWith(undefined),
         switchMap(() => this.account.member.pipe(first((user) => !!user))),
         switchMap((user) => this.getWaitingRoomUsers(user)),
+        map((waitingMembers) => waitingMembers.filter((member) => !isDeclined(member))),
         startWith([]),
       );
     }),

@@ -3,7 +3,7 @@ import { ClubBasicsService } from '@app/session/data/club-basics.service';
 import { firstDefinedValue } from '@common/loadable';
 import { MINUTE_MS } from '@common/time';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import { firstValueFrom, type Observable, take } from 'rxjs';
+import { firstValueFrom, type Observable, skip, take } from 'rxjs';
 import { beforeEach, expect, it, vi } from 'vitest';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { clubRecordForMembers } from '../../../../../server/src/session/clubs';
@@ -104,6 +104,12 @@ it('shows waiting people only to members who may accept them', async () => {
   expect((await asks()).map(({ firstName }) => firstName)).toEqual(['Laila', 'Íñigo', 'Priyanka', 'Leo']);
   await asks();
   expect(administrator.device.asked('waitingUsers')).toHaveLength(1);
+
+  const leo = world.members('saltmarsh').at(-1)!;
+  directoryOf(world).addresses.set(leo.addressId, { waitingData: { declinedById: 1 } });
+  administrator.labels.reloadWaitingList();
+  const openApplicants = await firstValueFrom(administrator.labels.waitingMembers.pipe(skip(1)));
+  expect(openApplicants.map(({ firstName }) => firstName)).toEqual(['Laila', 'Íñigo', 'Priyanka']);
   const club = administrator.device.world.clubs.get('saltmarsh');
   const unplaced =
     club && (await firstValueFrom(administrator.labels.getUnAllocated(clubRecordForMembers(club))));
