@@ -401,6 +401,14 @@ it('shows the waiting room only to people who can accept its members', async () 
   });
   expect(await waiting(administrator)).toContain('Laila');
   expect(invitations()).toEqual([]);
+  // The devices of other members remove her, and learn nothing about applicants.
+  const { contacts } = await ask('Wren Ito', 'syncAddressBook', { syncTimestamp: 1, timezoneOffset: 0 });
+  expect(contacts.find(({ userAccountId }) => userAccountId === laila)).toMatchObject({
+    firstName: '',
+    addressLabels: [],
+    address: { deleted: expect.closeTo(Date.now(), -4) },
+  });
+  expect(contacts.some(({ userAccountId }) => userAccountId === id('Priyanka Venkataraghavan'))).toBe(false);
   // Her mother’s phone is updated too.
   expect(told).toContainEqual([id('Noor Haddad')]);
 });

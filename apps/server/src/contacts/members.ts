@@ -80,8 +80,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new MemberView(session);
     const changedContacts = view.contacts
       .all({ includesFormerMembers: true })
-      .filter((contact) => contact.lastEditedTimestamp > syncTimestamp && view.canKnowOf(contact))
-      .map((contact) => view.show(contact));
+      .filter((contact) => contact.lastEditedTimestamp > syncTimestamp)
+      .flatMap((contact) => view.showForSync(contact) ?? []);
     // Members who have just been accepted may see more of the club’s record. So send it again, even if the club hasn’t
     // changed.
     const clubChangedAt = Math.max(clubRecord.lastEditedTimestamp, ownMember.edited);

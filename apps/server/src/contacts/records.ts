@@ -267,6 +267,11 @@ export class Contacts {
     return address;
   }
 
+  /** The fields of a member’s address that were changed since they joined. */
+  storedAddressOf({ address }: ServerOnly<Contact>): Partial<ContactAddress> | undefined {
+    return this.directory.addresses.get(address.addressId);
+  }
+
   private addressLabelOf({ addressLabelId, teamId, ...role }: TeamRole): AddressLabel {
     const clubRoles = this.directory.roles.get(this.club) ?? [];
     return {
@@ -457,6 +462,21 @@ export class MemberView {
   /** A current member, with only what the signed-in person may see. */
   member(member: Member): Contact {
     return this.show(this.contacts.contactOf(member));
+  }
+
+  /** What the signed-in person’s device has to store about a member, or undefined if it must not know of them. */
+  showForSync(contact: ServerOnly<Contact>): Contact | undefined {
+    if (this.canKnowOf(contact)) return this.show(contact);
+
+    // The device may still have the record of somebody who had been accepted, and now has to wait again.
+    const storedAddress = this.contacts.storedAddressOf(contact);
+    const hasToWaitAgain = storedAddress?.acceptedById === 0;
+    return hasToWaitAgain ? this.showAsRemoved(contact) : undefined;
+  }
+
+  private showAsRemoved(contact: ServerOnly<Contact>): Contact {
+    const address = { ...contact.address, deleted: contact.lastEditedTimestamp };
+    return this.show({ ...contact, firstName: '', lastName: '', addressLabels: [], address });
   }
 
   show(contact: ServerOnly<Contact>): Contact {
