@@ -645,7 +645,7 @@ it('lists the rescheduled matches in one e-mail', async () => {
     DateTime.fromMillis(time, { zone: 'Europe/London' }).toFormat('HH:mm'),
   );
   expect(letters[0]?.text).toMatch(/^These events have changed[^]*vs Tolver: /);
-  expect(letters[0]?.text).toMatch(new RegExp(`vs Tolver: .*, ${times[1]} \\(previously .*, ${times[0]}\\)`));
+  expect(letters[0]?.text).toMatch(new RegExp(`vs Tolver: .*, ${times[1]} \\(previously ${times[0]}\\)`));
   expect(await notedBy(ask, 'edited')).toEqual([
     [first.eventFixtureId, second.eventFixtureId],
     [second.eventFixtureId],
@@ -694,6 +694,28 @@ it('names the new place in the notification if an event has moved there', async 
   expect(texts).toContainEqual(
     expect.stringMatching(/has changed\. It’s now at Harbour Field\. It’s flooded\.$/),
   );
+});
+
+it('gives the new and the previous time in the notification if an event has moved', async () => {
+  const { ask, next } = setUp();
+  const { eventFixtureId, startDate, matchTime } = next('Women’s 2nds', 'Training');
+  const format = (time: number, pattern: string) =>
+    DateTime.fromMillis(time, { zone: 'Europe/London', locale: 'en-GB' }).toFormat(pattern);
+  const textAfterMove = async (days: number) => {
+    const move = HOUR_MS / 2 + days * DAY_MS;
+    const updateFields = {
+      startDate: startDate + days * DAY_MS,
+      matchTime: matchTime + move,
+      notificationText: 'Bring a torch',
+    };
+    await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+    const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+    const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+    return texts.find((text) => text?.includes(format(matchTime + move, 'cccc d LLLL, HH:mm')));
+  };
+  expect(await textAfterMove(0)).toContain(`, previously ${format(matchTime, 'HH:mm')}) has changed.`);
+  const previousTime = format(matchTime + HOUR_MS / 2, 'cccc d LLLL, HH:mm');
+  expect(await textAfterMove(1)).toContain(`, previously ${previousTime}) has changed.`);
 });
 
 it('sends no e-mails to members who switched off invitations or a team’s notifications', async () => {

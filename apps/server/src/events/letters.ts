@@ -130,8 +130,8 @@ export const cancelledPrefix: Record<Language, string> = { en: 'Cancelled:', es:
 
 /** The earlier time of an event that has moved, so that readers know which training or match is meant. */
 export const previousTimeText: Record<Language, (previousTime: string) => string> = {
-  en: (previousTime) => `(previously ${previousTime})`,
-  es: (previousTime) => `(antes: ${previousTime})`,
+  en: (previousTime) => `previously ${previousTime}`,
+  es: (previousTime) => `antes ${previousTime}`,
 };
 
 export const newPlaceTexts: Record<Language, (place: string) => string> = {

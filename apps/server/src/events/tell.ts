@@ -205,13 +205,14 @@ class EventNews {
     const { language } = formatter;
     const { meetTime, contactLabelIds, eventFixtureId } = event;
     const meetingTime = meetTime > 0 && meetingTimeText[language](formatter.time(meetTime));
-    const times = [this.formatTime(event), meetingTime].filter(Boolean).join(', ');
-    const timesAndPreviousTime = [times, this.previousTime].filter(Boolean).join(' ');
+    const previousTime = this.previousTime && `(${this.previousTime})`;
+    const time = [this.formatTime(event), previousTime].filter(Boolean).join(' ');
+    const times = [time, meetingTime].filter(Boolean).join(', ');
     const teams = contactLabelIds.flatMap((id) => view.labels.get(id)?.name ?? []).join(', ');
     const place = placeOf(event);
 
     const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
-    const description = [timesAndPreviousTime, teams, place].filter(Boolean).join(' · ');
+    const description = [times, teams, place].filter(Boolean).join(' · ');
     const link = `${session.world.origin}/app/events/goto/${session.club}/${eventFixtureId}`;
     return `${prefix}${description}\n${link}`;
   }
@@ -335,12 +336,12 @@ class EventNews {
 
   /** The text of the notification. Undefined if the app’s usual text is enough. */
   private notificationTextFor(reader: Recipient): string | undefined {
-    const { event, kind, formatter } = this;
-    const { language } = formatter;
+    const { event, kind } = this;
+    const { language } = this.formatter;
     const { reason } = this.options;
-    // In a notification, the title is all that people see of the event. So add the day.
-    const titleAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
-    const eventName = [titleAndDay, this.previousTime].filter(Boolean).join(' ');
+    // In a notification, the title is all that people see of the event. So add the time.
+    const times = [this.formatTime(event), this.previousTime].filter(Boolean).join(', ');
+    const eventName = `${event.title} (${times})`;
     if (kind === 'withdrawn') return notInvitedText[language]({ ...reader.people, title: eventName });
     if (kind === 'reinstated') return eventReinstatedText[language](eventName);
 
@@ -357,9 +358,15 @@ class EventNews {
     return hasNewPlace && !isChangeOfCancelledEvent ? newPlaceTexts[formatter.language](place) : undefined;
   }
 
+  /** The event's earlier time. If the event is still on the same day, the day is left out. */
   private get previousTime(): string | undefined {
-    const { eventBeforeMove, formatter } = this;
-    return eventBeforeMove && previousTimeText[formatter.language](this.formatTime(eventBeforeMove));
+    const { event, eventBeforeMove, formatter } = this;
+    if (!eventBeforeMove) return undefined;
+
+    const { startDate, matchTime } = eventBeforeMove;
+    const isSameDay = formatter.day(startDate) === formatter.day(event.startDate);
+    const time = isSameDay && matchTime > 0 ? formatter.time(matchTime) : this.formatTime(eventBeforeMove);
+    return previousTimeText[formatter.language](time);
   }
 
   private formatTime({ startDate, matchTime }: StoredEvent): string {
