@@ -211,8 +211,9 @@ export class UpcomingEventsComponent {
     if (!isKnown || !this.eventRights.isManager()) return false;
 
     const isClubNew = Date.now() - this.currentClub().createdDateTimestamp < WEEK_MS;
-    const hasOwnEvents = !!this.upcoming()?.nearEvents.some(({ event }) => !isDemoEvent(event));
-    return isClubNew && !hasOwnEvents && !this.soonEventCount();
+    const isOwnEvent = (event: EventFixture) => isExistingEvent(event) && !isDemoEvent(event);
+    const hasOwnEvents = !!this.allEvents()?.some(isOwnEvent);
+    return isClubNew && !hasOwnEvents;
   });
   private readonly soonEvents = computed(() => {
     const end = this.today() + (this.daysAhead() ?? NEAR_DAYS) * DAY_MS;
