@@ -55,20 +55,28 @@ export class GroupMembersService {
     const rolesInGroup = currentRoles.filter(
       (addressLabel) => addressLabel.contactLabelId === contactLabelId,
     );
-    if (!rolesInGroup.length) return;
+    const group = currentLabels.get(contactLabelId);
+    if (!group || !rolesInGroup.length) return;
 
+    const childrenInTeam = this.findChildrenInTeam(contact, contactLabelId);
+    const familyNote = childrenInTeam.length ? this.describeFamilyLink(contact, childrenInTeam) : '';
     const hasOtherGroups = currentRoles.length > rolesInGroup.length;
-    if (hasOtherGroups || this.staysAsGuardian(contact, rolesInGroup)) {
-      await this.showLoaderDuring(() => this.removeRoles(contact, rolesInGroup));
+    // When coaches leave a team in which their child plays, the server keeps them there as guardians.
+    const isAlreadyGuardian = rolesInGroup.some(({ clubRole }) => clubRole.name === 'Guardian');
+    const becomesGuardian = childrenInTeam.length > 0 && !isAlreadyGuardian;
+    if (hasOtherGroups || becomesGuardian) {
+      const isConfirmed = !familyNote || (await this.confirmRemoval(contact, group, familyNote));
+      if (isConfirmed) {
+        await this.showLoaderDuring(() => this.removeRoles(contact, rolesInGroup));
+      }
       return;
     }
 
     void this.toasts.presentError('onlyTeam', 'allocateUsers.atLeastOne', 'allocateUsers.unableToDelete');
-    const sectionId = currentLabels.get(contactLabelId)?.parentSectionContactLabelId ?? 0;
-    const section = currentLabels.get(sectionId);
+    const section = currentLabels.get(group.parentSectionContactLabelId);
     if (!section || !isInCurrentSeason(section)) return;
 
-    const isConfirmed = await this.confirmMove(section);
+    const isConfirmed = await this.confirmMove(section, familyNote);
     if (isConfirmed) {
       void this.toasts.dismiss('onlyTeam');
       await this.showLoaderDuring(() => this.moveToSection(section, contact, rolesInGroup));
@@ -79,20 +87,16 @@ export class GroupMembersService {
     return this.loader.withLoader(work, undefined, { spinner: 'bubbles' });
   }
 
-  /** Whether somebody who leaves a team stays in it as a guardian, because their child plays there. */
-  private staysAsGuardian(contact: Contact, rolesInTeam: AddressLabel[]): boolean {
-    const isAlreadyGuardian = rolesInTeam.some(({ clubRole }) => clubRole.name === 'Guardian');
-    if (isAlreadyGuardian) return false;
-
-    const teamId = rolesInTeam[0]?.contactLabelId;
+  /** The children because of whom a guardian gets a team's events and chats, even without a role in the team. */
+  findChildrenInTeam(guardian: Contact, teamId: number): Contact[] {
     const playsInTeam = (child: Contact) =>
       child.addressLabels.some(
         (addressLabel) =>
           isLive(addressLabel) && addressLabel.clubRole.isPlayer && addressLabel.contactLabelId === teamId,
       );
-    const dependantIds = dependantIdsOf(contact, contact.addressBookId);
+    const dependantIds = dependantIdsOf(guardian, guardian.addressBookId);
     const dependants = dependantIds.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
-    return dependants.some(
+    return dependants.filter(
       (dependant) => !isWaiting(dependant) && ageGroupOf(dependant) !== 'adult' && playsInTeam(dependant),
     );
   }
@@ -125,10 +129,27 @@ export class GroupMembersService {
     return roles.find(({ name }) => name === roleName);
   }
 
-  private confirmMove(section: ContactLabel): Promise<boolean> {
+  /** Says that a guardian stays connected to the team through these children. */
+  private describeFamilyLink({ firstName }: Contact, children: readonly Contact[]): string {
+    const names = children.map((child) => child.firstName);
+    return this.language.text('contacts.staysConnected', {
+      name: firstName,
+      children: new Intl.ListFormat(this.language.locale()).format(names),
+      count: children.length,
+    });
+  }
+
+  private confirmRemoval(contact: Contact, group: ContactLabel, familyNote: string): Promise<boolean> {
+    const names = { name: fullName(contact), group: group.name };
+    const question = this.language.text('contacts.removeQuestion', names);
+    return this.alerts.confirm(question, familyNote, 'contacts.remove');
+  }
+
+  private confirmMove(section: ContactLabel, familyNote: string): Promise<boolean> {
     const explanation = this.language.text('contacts.alwaysLinked');
     const willMoveTo = this.language.text('contacts.willMoveTo');
-    const message = markup`<p>${explanation}</p><p>${willMoveTo} <strong>${section.name}</strong></p>`;
+    const firstParagraph = familyNote ? markup`${familyNote}<br><br>` : '';
+    const message = markup`${firstParagraph}<p>${explanation}</p><p>${willMoveTo} <strong>${section.name}</strong></p>`;
     return this.alerts.confirm('contacts.revertToPool', message, 'contacts.remove');
   }
 

@@ -1,6 +1,7 @@
 import { computed, inject, Service } from '@angular/core';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
+import { GroupMembersService } from '@app/contacts/data/group-members.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -62,6 +63,7 @@ const isPlayerOn = ({ addressLabels }: Contact, teamId: number) =>
 @Service({ autoProvided: false })
 export class SquadsService {
   private readonly alerts = inject(AlertsService);
+  private readonly groups = inject(GroupMembersService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly progress = inject(ProgressService);
@@ -166,7 +168,17 @@ export class SquadsService {
       ...teamMembers.filter((member) => !isGuardianOnTeam(member, team)),
     ];
     const membersWithoutOtherTeam = teamMembers.filter((member) => !this.isOnOtherTeam(member, team));
-    const notes = { withoutOtherTeam: membersWithoutOtherTeam.length, managersStay: managers.length };
+    const removedIds = new Set(teamMembers.map(({ userAccountId }) => userAccountId));
+    const connectedGuardians = teamMembers.filter((member) =>
+      this.groups
+        .findChildrenInTeam(member, team.contactLabelId)
+        .some((child) => !removedIds.has(child.userAccountId)),
+    );
+    const notes = {
+      withoutOtherTeam: membersWithoutOtherTeam.length,
+      guardiansStay: connectedGuardians.length,
+      managersStay: managers.length,
+    };
     const managerNames = managers.map(fullName).join(', ');
     const isSure = await this.confirmChange('remove', teamMembers.length, team.name, notes, managerNames);
     if (!isSure) return;
@@ -203,7 +215,10 @@ export class SquadsService {
     count: number,
     teamName: string,
     noteCounts: Partial<
-      Record<'guardiansToo' | 'managersLeftOut' | 'managersStay' | 'withoutOtherTeam', number>
+      Record<
+        'guardiansStay' | 'guardiansToo' | 'managersLeftOut' | 'managersStay' | 'withoutOtherTeam',
+        number
+      >
     >,
     managerNames = '',
   ): Promise<boolean> {

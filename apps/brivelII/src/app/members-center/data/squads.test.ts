@@ -135,3 +135,27 @@ it('leaves the coach in his team and out of the new one when the players move, u
   await squadsFor([player, coach]).addSelectedToTeam(coaches, false);
   expect(confirm.mock.calls.at(-1)?.[1]).toBe('squads.add.question');
 });
+
+it('says that a guardian stays connected to the team, unless the child is removed, too', async () => {
+  vi.useFakeTimers();
+  const { world, enter } = await signIn('Gwenllian Prys-Abercrombie');
+  const book = TestBed.inject(AddressBookService);
+  enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const [father, child] = ['Tadhg Hughes', 'Rafa Hughes'].map((name) =>
+    book.getContactSync(world.personNamed(name).userAccountId)!,
+  );
+  const { contactLabelId } = child!.addressLabels[0]!;
+  const questionFor = async (selectedMembers: object[]) => {
+    const table = { selectedUsers: () => selectedMembers, contactLabelsById: () => new Map() };
+    const page = createEnvironmentInjector(
+      [SquadsService, { provide: MembersTableService, useValue: table }],
+      TestBed.inject(EnvironmentInjector),
+    );
+    await page.get(SquadsService).removeSelectedFromTeam({ contactLabelId, name: 'Sprats' } as ContactLabel);
+    return confirm.mock.calls.at(-1)?.[1];
+  };
+  expect(await questionFor([father!])).toContain('squads.guardiansStay');
+  expect(await questionFor([father!, child!])).not.toContain('squads.guardiansStay');
+});
