@@ -475,8 +475,16 @@ export class MemberView {
   }
 
   private showAsRemoved(contact: ServerOnly<Contact>): Contact {
-    const address = { ...contact.address, deleted: contact.lastEditedTimestamp };
-    return this.show({ ...contact, firstName: '', lastName: '', addressLabels: [], address });
+    return this.show({
+      ...contact,
+      firstName: '',
+      lastName: '',
+      portraitSource: '',
+      addressLabels: [],
+      dependants: {},
+      guardians: {},
+      address: { ...contact.address, deleted: contact.lastEditedTimestamp },
+    });
   }
 
   show(contact: ServerOnly<Contact>): Contact {

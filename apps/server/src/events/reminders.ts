@@ -264,7 +264,8 @@ export function notifyOfAnswer(
 
 /**
  * Notifies a child’s family that somebody has changed the child’s answer. If it was one of the parents, or a coach whom
- * one of them has called, the other parent may not know. The notification comes from the club, so it also reaches a parent who has blocked the other one.
+ * one of them has called, the other parent may not know. The notification comes from the club, so it also reaches a
+ * parent who has blocked the other one.
  */
 export function notifyFamilyOfChangedAnswer(
   { world, club, clubRecord, userId }: Session,
