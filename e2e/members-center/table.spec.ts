@@ -76,9 +76,10 @@ test('an administrator finds members, changes a shirt number and sends a notific
   await expect(table.getByRole('checkbox', { name: 'Noor Haddad', exact: true })).not.toBeChecked();
 });
 
-test('an administrator opens a member whose row is selected, while another member is open', async ({
-  page,
+test('an administrator opens a member whose row is selected, while another member is open', async ({ page }, {
+  project,
 }) => {
+  test.skip(project.name === 'phone', 'The table needs a wide window.');
   await page.goto('/app/manage/md/membersCenter');
   const table = page.locator('app-members-center-main');
   const profile = page.locator('app-contact-detail');
