@@ -58,6 +58,9 @@ test('a coach is told that the server is busy, and can still save a training ses
 }) => {
   await page.goto('/app/events');
   await expect(page.getByRole('heading', { name: 'Hillside Rovers' })).toBeVisible();
+  // While the app is still loading, it connects again before the message can open.
+  await page.waitForLoadState('networkidle');
+  await page.waitForTimeout(1500);
   server.sendAway();
   const message = page.getByText('The server is busy at the moment.');
   await expect(message).toBeVisible();

@@ -51,3 +51,25 @@ it('inserts toasts before an open dialog, so that Escape still closes the dialog
   await TestBed.inject(ToastService).presentToast('Saved');
   expect(document.body.lastElementChild?.localName).toBe('ion-modal');
 });
+
+it('doesn’t open a message that was dismissed while toasts were still loading', async () => {
+  const toast = { present: async () => undefined, onDidDismiss: async () => undefined };
+  const create = vi.fn().mockResolvedValue(toast);
+  TestBed.configureTestingModule({
+    providers: [
+      { provide: ToastController, useValue: { create } },
+      { provide: ResolutionService, useValue: {} },
+      {
+        provide: LanguageService,
+        useValue: { text: (key = '') => key, loadAllTexts: async () => undefined },
+      },
+    ],
+  });
+  const toasts = TestBed.inject(ToastService);
+  const outdatedMessage = toasts.presentError('busy', 'The server is busy');
+  await toasts.dismiss('busy');
+  await outdatedMessage;
+  expect(create).not.toHaveBeenCalled();
+  await toasts.presentError('busy', 'The server is busy again');
+  expect(create).toHaveBeenCalledTimes(1);
+});

@@ -32,6 +32,9 @@ export class ToastService {
     requestedAt: 0,
   };
 
+  /** The latest request to show each toast with an id. `dismiss()` removes it, so that the toast doesn't open later. */
+  private readonly latestRequests = new Map<string, symbol>();
+
   /** Shows a message for two seconds, or for five if it has a button. */
   presentToast(message: string, header?: string, button?: ToastButton): Promise<void> {
     return this.present(message, header, 'top', button);
@@ -96,6 +99,10 @@ export class ToastService {
     color?: string,
     id?: string,
   ) {
+    const request = Symbol(id);
+    if (id) {
+      this.latestRequests.set(id, request);
+    }
     await this.language.loadAllTexts();
     const positionAnchor = createPositionAnchor(position);
     const defaultDuration = keepOpen ? undefined : 2000;
@@ -116,6 +123,13 @@ export class ToastService {
       options.id = id;
     }
     const controller = await this.loadController();
+    // The code for toasts may load so slowly that the message is already out of date.
+    const isOutdated = !!id && this.latestRequests.get(id) !== request;
+    if (isOutdated) {
+      positionAnchor?.remove();
+      return undefined;
+    }
+
     const toast = await controller.create(options);
     moveBelowDialogs(toast);
     await toast.present();
@@ -138,6 +152,7 @@ export class ToastService {
   }
 
   async dismiss(id: string): Promise<void> {
+    this.latestRequests.delete(id);
     const toast = document.getElementById(id) as HTMLIonToastElement | null;
     await toast?.dismiss();
   }

@@ -108,8 +108,8 @@ export class AppErrorHandler extends ErrorHandler {
   /** Explains that the app has been updated, and reloads it when the person has closed the message. */
   private async offerReload(): Promise<void> {
     const toasts = this.injector.get(LibToastService);
-    const { role } = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
-    const isClosedByPerson = role === 'cancel';
+    const ending = await toasts.presentToastWithOptions('session.updated.help', 'session.updated.title');
+    const isClosedByPerson = ending?.role === 'cancel';
     if (!isClosedByPerson) return;
 
     if (isWaitingForPage()) {
