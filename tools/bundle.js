@@ -26,7 +26,6 @@ const groups = {
       'home/pages/tabs.page',
       'home/pages/home.page',
       'events/components/upcoming-events.component',
-      'search/components/search-tool.component',
     ],
     // Everything that visitors and members need right after their first page has appeared.
     soon: [
@@ -36,7 +35,9 @@ const groups = {
       'home/components/pull-to-refresh.component',
       'platform/components/http-progress.component',
       'platform/data/overlay-controllers',
+      'search/components/search-tool.component',
       'settings/components/admin-app-frame.component',
+      'shared/components/mobile-header-search.component',
       'settings/components/old-brivel-frame.component',
       'side-menu/components/not-logged-in-side-menu.component',
     ],
@@ -111,6 +112,7 @@ export async function bundle(app, folder) {
     const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
     const scriptName = await writeEarlyScript(folder, {
       home: chunksOfHome.sort((one, other) => sizeOf(one) - sizeOf(other)),
+      appLength: entry.code.length,
       tabs: chunksOfGroups('soon', 'tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },
       allWords: { en: allTextsOf('en'), es: allTextsOf('es-whole') },
@@ -259,7 +261,7 @@ function findTextsFile({ files }, name) {
 
 /** Returns the texts that home and the tabs need, by the file that contains all texts of this language. */
 function pickTextsOfHome(build, groupOf) {
-  const groupsOfHome = ['first', 'both', 'libraries', 'homeAndSoon', 'home', 'tabs'];
+  const groupsOfHome = ['first', 'both', 'libraries', 'homeAndSoon', 'home', 'soon', 'tabs'];
   const filesOfHome = [...groupOf.keys()].filter((file) => groupsOfHome.includes(groupOf.get(file)));
   const codeOfHome = filesOfHome.map((file) => build.scripts.get(file)).join('\n');
   const textsOfHome = new Map();

@@ -1,7 +1,13 @@
 import { waitForRetry } from '@app/session/data/app-error-handler';
 import { addIcons } from 'ionicons';
 
-type Icon = HTMLElement & { name?: string; icon?: unknown; src?: string; loadIcon(): void };
+type Icon = HTMLElement & {
+  name?: string;
+  icon?: unknown;
+  src?: string;
+  sanitize: boolean;
+  loadIcon(): void;
+};
 
 let homeIconsLoading: Promise<void> | undefined;
 let allIconsLoading: Promise<void> | undefined;
@@ -42,6 +48,8 @@ void customElements.whenDefined('ion-icon').then((icon) => {
     // Some of Ionic's own components set the name of an icon as `icon`, which usually contains the drawing itself.
     const { name = this.icon, src } = this;
     const isNamed = !src && typeof name === 'string' && /^[\w-]+$/.test(name);
+    // The drawings of named icons come with the app. Checking them for scripts takes long on a slow phone.
+    this.sanitize = !isNamed;
     if (!isNamed || isIconLoaded(name)) {
       loadIcon.call(this);
     } else {

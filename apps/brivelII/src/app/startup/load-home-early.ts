@@ -7,13 +7,15 @@ import { CLUB_DB } from '../session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
 import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
-import type { SocketCommand, SocketEvent } from '../session/data/worker-socket';
+import type { FilesToLoad, SocketCommand, SocketEvent } from '../session/data/worker-socket';
 import { preloadScript, rememberDownload } from './cache-script';
 
 /** The names of scripts. `tools/bundle.js` inserts them when it builds the app. */
 declare const files: {
   /** The files of home. The largest one is the last. */
   home: string[];
+  /** The length of the app's own code. */
+  appLength: number;
   /** The files of the other tabs. */
   tabs: string[];
   /** The texts of home in each language. */
@@ -33,6 +35,7 @@ declare global {
 // The build replaces each mention of `files` with all names, so it is only mentioned here.
 const {
   home: homeFiles,
+  appLength,
   tabs: tabFiles,
   words: homeTextFiles,
   allWords: allTextFiles,
@@ -96,7 +99,7 @@ function downloadHome(): void {
 type EarlyStore = NonNullable<EarlyConnection['store']>;
 type EarlyRequest = Omit<SocketRequest, 'metadata'> & { method: string };
 /** Sends a request. With `after`, it waits until these files have been downloaded. */
-type SendRequest = (request: EarlyRequest, after?: string[]) => void;
+type SendRequest = (request: EarlyRequest, after?: FilesToLoad) => void;
 
 interface OpenConnection {
   worker: Worker;
@@ -188,7 +191,11 @@ async function requestClubData(connection: OpenConnection): Promise<void> {
   sendRequest({ method: 'getContactLabels' });
   // The long reply would delay the code of home, so the request waits for these files. The reply then arrives while home
   // is being rendered.
-  const filesBeforeReply = [appScriptLink?.href ?? '', homeTextFiles[language], ...homeFiles];
+  const filesBeforeReply = {
+    appFile: appScriptLink?.href ?? '',
+    appLength,
+    otherFiles: [homeTextFiles[language], ...homeFiles],
+  };
   sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - CALENDAR_PAST_MS }, filesBeforeReply);
   const eventsReply = waitForMessage(worker, 'r_syncEvents');
   const { responseData } = JSON.parse(await userReply) as { responseData?: SignedIn };

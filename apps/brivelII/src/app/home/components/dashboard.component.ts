@@ -3,16 +3,19 @@ import {
   afterRenderEffect,
   Component,
   computed,
+  DestroyRef,
   ElementRef,
   inject,
   input,
+  inputBinding,
   signal,
   viewChild,
+  ViewContainerRef,
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type Panel } from '@app/area-slots';
 import { BrivelLogoComponent } from '@app/shared/components/brivel-logo.component';
-import { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
+import type { MobileHeaderSearchComponent } from '@app/shared/components/mobile-header-search.component';
 import { MobileHeaderComponent } from '@app/shared/components/mobile-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { FirstViewService } from '@app/shared/data/first-view.service';
@@ -47,7 +50,6 @@ import { WelcomeCardComponent } from './welcome-card.component';
     ChangeClubButtonComponent,
     DashboardShapeComponent,
     MobileHeaderComponent,
-    MobileHeaderSearchComponent,
     NgComponentOutlet,
     NgTemplateOutlet,
     NoTeamsConnectedComponent,
@@ -75,6 +77,7 @@ import { WelcomeCardComponent } from './welcome-card.component';
 })
 export class DashboardComponent {
   private readonly dashboard = inject(DashboardService);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly navigation = inject(NavController);
   private readonly family = inject(FamilyService);
   private readonly firstView = inject(FirstViewService);
@@ -91,7 +94,10 @@ export class DashboardComponent {
   private readonly isMobile = inject(TabShellService).isMobile;
   /** Whether to show the cover image. On phones, it is part of the club's header. */
   protected readonly showCoverImage = !this.isMobile;
-  protected readonly search = viewChild(MobileHeaderSearchComponent);
+  protected readonly canSearch = this.slots.some(({ search }) => search);
+  private readonly searchPlace = viewChild('searchPlace', { read: ViewContainerRef });
+  /** The search for phones. It isn't visible until somebody opens it, so it is loaded after the page. */
+  protected readonly search = signal<MobileHeaderSearchComponent | undefined>(undefined);
   /** Whether the club still has to accept the person. Until then, they see neither its events nor its news. */
   protected readonly isWaitingToJoin = computed(() => isWaiting(this.currentUser()));
   protected readonly registrationFormDue = toSignal(this.registration.formDue);
@@ -136,6 +142,7 @@ export class DashboardComponent {
   });
 
   constructor() {
+    void this.firstView.firstPageVisible.then(() => this.loadSearch());
     afterRenderEffect((onCleanup) => {
       const page = this.content().nativeElement;
       const hasNews = !this.isWaitingToJoin() && !!this.currentClub().club && this.newsfeed().length > 0;
@@ -144,6 +151,25 @@ export class DashboardComponent {
         onCleanup(stopKeepingNews);
       }
     });
+  }
+
+  protected async openSearch(): Promise<void> {
+    // On a busy phone, people may tap the button before the search is loaded.
+    await this.loadSearch();
+    await this.search()?.showSearchNFocus();
+  }
+
+  private async loadSearch(): Promise<void> {
+    const place = this.searchPlace();
+    if (!place) return;
+
+    const { MobileHeaderSearchComponent } =
+      await import('@app/shared/components/mobile-header-search.component');
+    if (this.search() || this.destroyRef.destroyed) return;
+
+    const bindings = [inputBinding('showsOnlyResults', () => true), inputBinding('heading', () => 'Home')];
+    const { instance } = place.createComponent(MobileHeaderSearchComponent, { bindings });
+    this.search.set(instance);
   }
 
   /** Keeps the news in place while the parts above them are loading. Returns a function to stop it. */

@@ -1,6 +1,6 @@
 /// <reference lib="webworker" />
 import { MAX_UNSPLIT_LENGTH, splitFrame } from './long-frames';
-import type { SocketCommand, SocketEvent } from './worker-socket';
+import type { FilesToLoad, SocketCommand, SocketEvent } from './worker-socket';
 
 const sockets = new Map<number, WebSocket>();
 const postEvent = (event: SocketEvent) => postMessage(event);
@@ -17,16 +17,20 @@ addEventListener('message', ({ data: command }: MessageEvent<SocketCommand>) => 
   }
 });
 
-/** Sends a text when the websocket is open and all files in `filesToLoadFirst` except for the last are downloaded. */
+/**
+ * Sends a text when the websocket is open. If it has to wait for files, the worker first downloads them into the browser's
+ * cache.
+ */
 async function sendText(
   socket: WebSocket | undefined,
-  { text, filesToLoadFirst = [] }: { text: string; filesToLoadFirst?: string[] },
+  { text, filesToLoadFirst }: { text: string; filesToLoadFirst?: FilesToLoad },
 ): Promise<void> {
-  const [appFile, ...otherFiles] = filesToLoadFirst;
-  if (appFile) {
-    await download(appFile);
-    // The page downloads these files, too. But it has just begun to run the app's code, which may delay it.
-    const downloads = otherFiles.map(download);
+  if (filesToLoadFirst) {
+    const { appFile, appLength, otherFiles } = filesToLoadFirst;
+    // The next files are requested a moment before the first one is complete, so that the line is never idle.
+    await download(appFile, 0.8 * appLength);
+    // The page downloads these files, too. But it will soon be busy with the app's code.
+    const downloads = otherFiles.map((file) => download(file));
     // The server needs some time for its reply, so don't wait for the last file, which is the largest.
     await Promise.all(downloads.slice(0, -1));
   }
@@ -37,11 +41,21 @@ async function sendText(
   }
 }
 
-/** Downloads a file into the browser's cache. If that fails, the app loads the file again by itself. */
-async function download(file: string): Promise<void> {
+/**
+ * Downloads a file into the browser's cache, and waits until this number of bytes has arrived. If that fails, the app loads
+ * the file again by itself.
+ */
+async function download(file: string, awaitedBytes = Infinity): Promise<void> {
   try {
-    const response = await fetch(file);
-    await response.arrayBuffer();
+    const { body } = await fetch(file);
+    const reader = body!.getReader();
+    let receivedBytes = 0;
+    while (receivedBytes < awaitedBytes) {
+      const { done, value } = await reader.read();
+      if (done) return;
+      receivedBytes += value.length;
+    }
+    await reader.cancel();
   } catch {
     // The connection is used anyway.
   }

@@ -1,13 +1,22 @@
 import type { EarlyConnection } from './ahead';
 import { type FramePart, FrameJoiner } from './long-frames';
 
+/** Files that the worker downloads before it sends a request, because the long reply would delay them. */
+export interface FilesToLoad {
+  /** The app's own code, and its length. */
+  appFile: string;
+  appLength: number;
+  /** The largest one is the last. */
+  otherFiles: string[];
+}
+
 /**
  * A message to the worker for websockets. With a `url`, the worker opens a websocket. With a `text`, it sends this text
- * as soon as it has downloaded the files in `filesToLoadFirst`, except for the last. With neither, it closes the websocket.
+ * as soon as nearly all of `filesToLoadFirst` has been downloaded. With neither, it closes the websocket.
  */
 export type SocketCommand =
   | { id: number; url: string; protocols: string[] }
-  | { id: number; text: string; filesToLoadFirst?: string[] }
+  | { id: number; text: string; filesToLoadFirst?: FilesToLoad }
   | { id: number };
 
 /**

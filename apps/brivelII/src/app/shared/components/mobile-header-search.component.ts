@@ -25,7 +25,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { closeOnBack } from '../data/close-on-back';
 import { requireEveryWord } from '../data/texts';
 import { SafePipe } from '../pipes/safe.pipe';
-import { renderedSignal } from '../rendered-signal';
 import { BrivelLogoComponent } from './brivel-logo.component';
 import { SkipListComponent } from './skip-list.component';
 
@@ -86,9 +85,6 @@ export class MobileHeaderSearchComponent {
   });
 
   readonly canSearch = !!this.loadResultsPanel;
-  private readonly isPageRendered = renderedSignal();
-  /** With `showsOnlyResults`, the header is drawn after the page, because nothing of it is visible at first. */
-  protected readonly isHeaderNeeded = computed(() => !this.showsOnlyResults() || this.isPageRendered());
   /** On wide screens, the search is in the bar at the top of the window. */
   protected readonly isMobile = inject(ResolutionService).isMobileResolution;
   protected readonly isSearchOpen = signal(false);
@@ -124,7 +120,7 @@ export class MobileHeaderSearchComponent {
       const page = host.closest('ion-router-outlet > *');
       page?.addEventListener('ionViewDidEnter', () => this.didEnter());
       page?.addEventListener('ionViewDidLeave', () => this.didLeave());
-      this.didEnter();
+      this.replaceTitleSoon();
     });
     inject(DestroyRef).onDestroy(() => {
       clearTimeout(this.titleTimer);
@@ -135,6 +131,10 @@ export class MobileHeaderSearchComponent {
   /** Resets the header when the page is shown again: it closes the search and shows the title first. */
   didEnter(): void {
     this.didLeave();
+    this.replaceTitleSoon();
+  }
+
+  private replaceTitleSoon(): void {
     this.titleTimer = setTimeout(() => this.replaceTitleWithSearchBar(), TITLE_DURATION_MS);
   }
 
