@@ -40,6 +40,8 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
   const matchingContacts = contacts.filter((contact) => matchesFilter(contact, filter));
   // The names are prepared first, because sorting compares each of them many times.
   const contactsWithName = matchingContacts.map((contact) => ({ contact, name: sortName(contact, filter) }));
+  // Comparing names by the rules of the language takes long, so they are almost in order before that.
+  contactsWithName.sort((a, b) => (a.name < b.name ? -1 : Number(a.name > b.name)));
   contactsWithName.sort((a, b) => collator.compare(a.name, b.name));
   const sortedContacts = contactsWithName.map(({ contact }) => contact);
   if (filter.sortBy === 'Name') return sortedContacts;
@@ -48,14 +50,17 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
 
 function sortName({ firstName, lastName }: Contact, filter: ContactsFilter): string {
   const startsWithFirstName = filter.defaultSort === 'firstLast';
-  const name = startsWithFirstName ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
-  return name.toLowerCase();
+  const names = startsWithFirstName ? [firstName, lastName] : [lastName, firstName];
+  return names
+    .map((name) => name.trim())
+    .join(' ')
+    .toLowerCase();
 }
 
 function matchesFilter(contact: Contact, filter: ContactsFilter): boolean {
-  const isUnder18 = ageGroupOf(contact) === 'under18';
-  if (filter.filterAge === 'Under18' && !isUnder18) return false;
-  if (filter.filterAge === 'Over18' && isUnder18) return false;
+  const isUnder18 = () => ageGroupOf(contact) === 'under18';
+  if (filter.filterAge === 'Under18' && !isUnder18()) return false;
+  if (filter.filterAge === 'Over18' && isUnder18()) return false;
 
   const hasNeverOpenedClub = contact.address.contactAccount;
   if (!filter.showInvited && hasNeverOpenedClub) return false;

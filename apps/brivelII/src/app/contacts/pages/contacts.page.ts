@@ -32,6 +32,7 @@ import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { bottomSheet, ModalService } from '@app/shared/modal.service';
+import { renderedSignal } from '@app/shared/rendered-signal';
 import { fullName, isLive } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -184,6 +185,8 @@ export class ContactsPage {
     const members = this.group() ? (this.listedMembers() ?? []) : [];
     return new Map(members.map((member) => [member.userAccountId, member]));
   });
+  /** The refreshing by pulling isn't visible at first, so it is added when the list has been drawn. */
+  protected readonly isDrawn = renderedSignal();
   protected readonly stillLoading = computed(() => !this.contacts() || !this.areAllMembersLoaded());
   protected readonly isOnlyMember = computed(
     () => this.canInvite() && !this.stillLoading() && this.listedMembers()!.length < 2,

@@ -14,12 +14,16 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { TooltipDirective } from '@app/shared/directives/tooltip.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { renderedSignal } from '@app/shared/rendered-signal';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
 import { type AttendanceCountName, countAttendance, visibleCountNames } from '../data/attendance-counts';
 import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
+
+/** Counting more people than this keeps the browser busy for some time. */
+const MANY_PEOPLE = 500;
 
 /**
  * A row with the counts of an event, such as how many people are going. Content between its tags is shown below the
@@ -57,9 +61,14 @@ export class AttendanceSummaryComponent {
   };
 
   private readonly isAddressBookComplete = toSignal(inject(AddressBookService).full2022AddressBookReady);
+  private readonly isDrawn = renderedSignal();
   private readonly counts = computed(() => {
     const event = this.event();
     if (!event.eventUsersData) return undefined;
+
+    // Counting thousands of people takes long, so the rest of the row is drawn first.
+    const isCountSlow = event.eventUsersData.data.length > MANY_PEOPLE;
+    if (isCountSlow && !this.isDrawn()) return undefined;
 
     // Reading this signal updates the counts when the club's members change.
     this.eventRights.members();

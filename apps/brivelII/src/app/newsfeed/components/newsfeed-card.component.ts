@@ -1,6 +1,6 @@
 import { NgComponentOutlet } from '@angular/common';
 import { Component, computed, inject, input, output } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS } from '@app/area-slots';
 import { ShareService } from '@app/platform/data/share.service';
 import { ReelsPlayerComponent } from '@app/shared/components/reels-player.component';
@@ -15,7 +15,7 @@ import type { NewsfeedPost, PostItem } from '@common/wire/newsfeed';
 import type { ClubRecord } from '@common/wire/session';
 import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { from, map, of } from 'rxjs';
+import { filter, map, of, switchMap, take } from 'rxjs';
 import { isMembersPost, isSocialMediaPost, isValidId } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 import type { Author } from '../data/post-authors.service';
@@ -103,11 +103,13 @@ export class NewsfeedCardComponent {
   );
   protected readonly reactions = computed(() => countReactions(this.cardData().userReactions));
 
+  private readonly loadProducts = inject(AREA_SLOTS).find(({ feed }) => feed?.products)?.feed?.products;
+  /** The row with the club's products. Few cards have one, so it is only loaded for these. */
   protected readonly products = toSignal(
-    from(
-      inject(AREA_SLOTS)
-        .find(({ feed }) => feed?.products)
-        ?.feed?.products?.() ?? of(undefined),
+    toObservable(this.cardData).pipe(
+      filter(({ productSlider }) => !!productSlider),
+      take(1),
+      switchMap(() => this.loadProducts?.() ?? of(undefined)),
     ),
   );
   protected readonly watchedBrivelReels = toSignal(

@@ -96,7 +96,7 @@ export class NewsfeedListComponent {
     computation: (range, previous) => firstPosts(range, previous?.value),
   });
   /** Cards are rendered one after another, so that a slow phone can react to taps in between. */
-  private readonly renderedCount = signal(1);
+  private readonly renderedCount = signal(0);
   protected readonly renderedPosts = linkedSignal<PostRange, NewsfeedPost[]>({
     source: () => ({ posts: this.brivelNewsFeed(), count: this.renderedCount() }),
     computation: (range, previous) => firstPosts(range, previous?.value),
@@ -108,7 +108,7 @@ export class NewsfeedListComponent {
 
   /** Undefined while the first posts are loading, false if they couldn't be loaded. */
   protected readonly hasLoaded = computed(() => {
-    if (this.brivelNewsFeed().length || this.doneLoading()) return true;
+    if (this.renderedPosts().length || this.doneLoading()) return true;
     return this.feedView().failed ? false : undefined;
   });
 
@@ -168,7 +168,10 @@ export class NewsfeedListComponent {
   constructor() {
     afterRenderEffect((onCleanup) => {
       const renderedCount = this.renderedPosts().length;
-      const areAllRendered = renderedCount === this.brivelNewsFeed().length;
+      const postCount = this.brivelNewsFeed().length;
+      if (!postCount) return;
+
+      const areAllRendered = renderedCount === postCount;
       if (areAllRendered) {
         this.renderedCount.set(this.windowSize());
         return;
@@ -176,9 +179,17 @@ export class NewsfeedListComponent {
       const timer = setTimeout(() => this.renderedCount.set(renderedCount + 1));
       onCleanup(() => clearTimeout(timer));
     });
+    let previousPosts: NewsfeedPost[] = [];
     effect(() => {
-      const [newestPost] = this.renderedPosts();
-      untracked(() => this.keepScrollPosition(newestPost));
+      const posts = this.renderedPosts();
+      // Posts that are added at the end don't move any others.
+      const hasNewPostsBetween = previousPosts.some(
+        ({ newsfeedPostId }, index) => posts[index]?.newsfeedPostId !== newsfeedPostId,
+      );
+      previousPosts = posts;
+      if (hasNewPostsBetween) {
+        untracked(() => this.keepScrollPosition(posts[0]));
+      }
     });
     afterNextRender(() => void this.findScrollElement());
     inject(DestroyRef).onDestroy(() => this.newsfeed.updateCalculatedHeights(this.measureCards()));

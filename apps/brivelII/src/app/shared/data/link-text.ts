@@ -32,8 +32,8 @@ export function linkText(text: string, mode?: 'andFormat' | 'b4r' | 'checkPerson
 }
 
 function addLinks(html: string): string {
-  // Return early, because most texts contain no address.
-  const canContainAddress = /[.@:]/.test(html);
+  // Return early, because most texts contain no address. A full stop at the end of a sentence isn't one.
+  const canContainAddress = /[.@:][^\s<]/.test(html);
   if (!canContainAddress) return html;
 
   const content = sanitiseToNodes(html);
