@@ -28,14 +28,15 @@ export function rememberDownload(href: string, download: Promise<boolean>): Prom
 /** How long new downloads use the same frame. Browsers warn about unused scripts after three seconds. */
 const FRAME_USE_MS = 1000;
 let downloadFrame: HTMLIFrameElement | undefined;
+/** The frame for the next downloads. */
+let spareFrame: HTMLIFrameElement | undefined;
 
 /**
  * Downloads a script in a temporary frame, because a page never tries again to load a script that has failed once.
  * `fetch()` would be simpler, but then the browser would have to compile the script again.
  */
 function downloadInFrame(href: string, fetchPriority: 'auto' | 'low'): Promise<boolean> {
-  // Creating a frame takes long, so several downloads share it.
-  downloadFrame ??= appendHiddenFrame();
+  downloadFrame ??= takeFrame();
   const frame = downloadFrame;
   const link = frame.contentDocument!.createElement('link');
   Object.assign(link, { rel: 'preload', as: 'script', crossOrigin: 'anonymous', fetchPriority, href });
@@ -55,15 +56,30 @@ function downloadInFrame(href: string, fetchPriority: 'auto' | 'low'): Promise<b
   });
 }
 
+/**
+ * Returns a frame for all downloads of the next moment. Creating a frame takes long, so another one is prepared while the
+ * browser has nothing else to do.
+ */
+function takeFrame(): HTMLIFrameElement {
+  const frame = spareFrame ?? appendHiddenFrame();
+  spareFrame = undefined;
+  setTimeout(() => {
+    retireFrame(frame);
+    // Safari doesn't tell when it is idle.
+    const whenIdle = globalThis.requestIdleCallback ?? setTimeout;
+    whenIdle(() => (spareFrame ??= appendHiddenFrame()));
+  }, FRAME_USE_MS);
+  return frame;
+}
+
 function appendHiddenFrame(): HTMLIFrameElement {
   const frame = document.createElement('iframe');
   frame.hidden = true;
   document.documentElement.append(frame);
-  setTimeout(() => retireFrame(frame), FRAME_USE_MS);
   return frame;
 }
 
-/** The next download creates a new frame. */
+/** The next download takes another frame. */
 function retireFrame(frame: HTMLIFrameElement): void {
   if (downloadFrame === frame) {
     downloadFrame = undefined;
