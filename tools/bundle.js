@@ -37,8 +37,8 @@ const groups = {
       'platform/data/overlay-controllers',
       'search/components/search-tool.component',
       'settings/components/admin-app-frame.component',
-      'shared/components/mobile-header-search.component',
       'settings/components/old-brivel-frame.component',
+      'shared/components/mobile-header-search.component',
       'side-menu/components/not-logged-in-side-menu.component',
     ],
     // The menu, and the lists on the other tabs, which people may open as soon as they see the home page.

@@ -50,11 +50,8 @@ function filterAndSort(contacts: readonly Contact[], filter: ContactsFilter): Co
 
 function sortName({ firstName, lastName }: Contact, filter: ContactsFilter): string {
   const startsWithFirstName = filter.defaultSort === 'firstLast';
-  const names = startsWithFirstName ? [firstName, lastName] : [lastName, firstName];
-  return names
-    .map((name) => name.trim())
-    .join(' ')
-    .toLowerCase();
+  const name = startsWithFirstName ? fullName({ firstName, lastName }) : `${lastName} ${firstName}`;
+  return name.toLowerCase();
 }
 
 function matchesFilter(contact: Contact, filter: ContactsFilter): boolean {
