@@ -27,6 +27,8 @@ declare global {
     longestTask: number;
     /** The time at which people could use the page, in milliseconds after its start. */
     usable: number;
+    /** Resolves as soon as the browser has drawn the page. */
+    pageDrawn: () => Promise<void>;
   }
 }
 
@@ -260,18 +262,26 @@ async function measureReload(context: BrowserContext): Promise<number> {
  * home page.
  */
 function watchPage(expectedText: string) {
+  window.pageDrawn = async () => {
+    await new Promise(requestAnimationFrame);
+    // With this priority, the measurement doesn't include work that the app does after the page has been drawn.
+    await scheduler.postTask(() => {}, { priority: 'user-blocking' });
+  };
   window.longestTask = 0;
   new PerformanceObserver((list) => {
     for (const { duration } of list.getEntries()) {
       window.longestTask = Math.max(window.longestTask, duration);
     }
   }).observe({ type: 'longtask' });
-  setInterval(() => {
+  const isHome = location.pathname === '/app/dashboard';
+  if (!isHome) return;
+  const timer = setInterval(() => {
     const hasTabs = !!document.querySelector('ion-tab-button');
     const isLoading = !!document.querySelector('ion-skeleton-text');
-    if (window.usable || !hasTabs || isLoading) return;
+    if (!hasTabs || isLoading) return;
     // Check the text last, because reading `innerText` makes the browser lay out the whole page.
     if (!document.body.innerText.includes(expectedText)) return;
+    clearInterval(timer);
     window.usable = performance.now();
     console.debug('usable');
   }, 10);
@@ -463,9 +473,9 @@ async function measureUpload(page: Page): Promise<number> {
     await page.locator('app-media-library input[type=file]').setInputFiles([longVideo, secondVideo]);
     const pendingUploads = page.locator('app-pending-uploads');
     await pendingUploads.getByRole('progressbar').first().waitFor();
-    return await longestTaskDuring(page, () =>
-      expect(pendingUploads).toContainText('All files uploaded', { timeout: 120_000 }),
-    );
+    // Don't use `expect` here. It would describe the whole page again and again, which also takes long.
+    const finished = pendingUploads.getByText('All files uploaded');
+    return await longestTaskDuring(page, () => finished.waitFor({ timeout: 120_000 }));
   } finally {
     rmSync(folder, { recursive: true });
   }

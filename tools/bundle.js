@@ -110,8 +110,10 @@ export async function bundle(app, folder) {
   if (chunksOfHome.length) {
     const [english, spanish] = [...textsOfHome.keys()].map((file) => chunkWith(file, chunks).fileName);
     const allTextsOf = (name) => withImports(chunkWith(findTextsFile(build, name), chunks), entry);
+    chunksOfHome.sort((one, other) => sizeOf(one) - sizeOf(other));
     const scriptName = await writeEarlyScript(folder, {
-      home: chunksOfHome.sort((one, other) => sizeOf(one) - sizeOf(other)),
+      home: chunksOfHome,
+      largestLength: sizeOf(chunksOfHome.at(-1)),
       appLength: entry.code.length,
       tabs: chunksOfGroups('soon', 'tabs').filter((file) => !chunksOfHome.includes(file)),
       words: { en: english, es: spanish },

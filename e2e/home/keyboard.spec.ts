@@ -70,7 +70,10 @@ test('a keyboard user opens and closes an event, and the focus and the window’
   );
   await page.goto('/app/events');
   await expect(page).toHaveTitle(/^Calendar/);
-  const match = page.locator('app-event-item').filter({ hasText: 'meet 13:15' }).getByRole('link').last();
+  const matches = page.locator('app-event-item').filter({ hasText: 'meet 13:15' }).getByRole('link');
+  // The calendar draws further matches in the meantime, so remember which one is opened.
+  const address = await matches.first().getAttribute('href');
+  const match = page.locator(`app-event-item a[href="${address}"]`);
   await match.press('Enter');
   const pane = page.locator('app-open-event');
   await expect(pane.getByRole('heading', { name: 'Match', exact: true })).toBeFocused();

@@ -142,11 +142,13 @@ test('a new member goes back and forth in a club without a privacy notice, and k
   await page.getByRole('button', { name: 'Continue' }).click();
   const start = page.getByRole('button', { name: 'I’m joining' });
   await expect(start).toBeVisible();
-  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  // While a page moves in, the previous one still has its own button.
+  const back = page.getByRole('button', { name: 'Back', exact: true }).last();
+  await back.click();
   await page.getByRole('button', { name: 'Continue' }).click();
   await start.click();
   await page.getByLabel('First name').fill('Ana');
-  await page.getByRole('button', { name: 'Back', exact: true }).click();
+  await back.click();
   await page.getByRole('button', { name: 'I’m registering a child or dependant' }).click();
   await expect(page.getByLabel('First name')).toHaveValue('Ana');
 });

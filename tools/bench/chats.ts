@@ -43,10 +43,8 @@ async function openAnotherChat(page: Page, chatTitle: string): Promise<void> {
 async function measureOpening(chat: HTMLElement | SVGElement): Promise<number> {
   const start = performance.now();
   chat.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
-  while (document.querySelectorAll('app-chat app-chat-message').length < 6) {
-    await new Promise((resolve) => requestAnimationFrame(resolve));
-  }
-  // Wait until the browser has drawn the messages.
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  do {
+    await window.pageDrawn();
+  } while (document.querySelectorAll('app-chat app-chat-message').length < 6);
   return performance.now() - start;
 }

@@ -43,24 +43,22 @@ async function typeSearchTexts(page: Page): Promise<number[]> {
   return times;
 }
 
-/** Clicks a link, and returns the time until an element with this selector appears. This function runs in the page. */
+/** Clicks a link, and returns the time until an element with this selector is drawn. This function runs in the page. */
 async function measureOpening(link: HTMLElement | SVGElement, expectedSelector: string): Promise<number> {
   const start = performance.now();
   link.dispatchEvent(new MouseEvent('click', { bubbles: true, cancelable: true }));
-  while (!document.querySelector(expectedSelector)) {
-    await new Promise((resolve) => requestAnimationFrame(resolve));
-  }
-  // Wait until the browser has drawn the page.
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  do {
+    await window.pageDrawn();
+  } while (!document.querySelector(expectedSelector));
   return performance.now() - start;
 }
 
 /** Returns the time until the browser has drawn the page with the new text. This function runs in the page. */
 export async function measureTyping(input: HTMLElement | SVGElement, text: string): Promise<number> {
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await window.pageDrawn();
   const start = performance.now();
   (input as HTMLInputElement).value = text;
   input.dispatchEvent(new InputEvent('input', { bubbles: true }));
-  await new Promise((resolve) => requestAnimationFrame(() => setTimeout(resolve)));
+  await window.pageDrawn();
   return performance.now() - start;
 }

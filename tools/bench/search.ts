@@ -5,7 +5,10 @@ import { measureTyping } from './members';
 
 const searchTexts = ['marsh', 'oluwasuen', 'under 14 herons', 'calendar', 'an', 'harriet marsh'];
 
-/** Returns the median and the longest time from a key press to the rendered results, in milliseconds. */
+/**
+ * Returns the median and the longest time from a key press until the first section of results is drawn, in milliseconds.
+ * The other sections follow a moment later.
+ */
 export async function benchSearch(page: Page): Promise<{ usual: number; longest: number }> {
   await page.getByRole('button', { name: 'Search', exact: true }).first().click();
   const searchBar = page.locator('app-mobile-header-search input');

@@ -1,11 +1,15 @@
+// A proxy that simulates a slow connection to a server. The browser could slow down the connection itself, but it counts
+// websocket messages at their uncompressed size, which makes them ten times too slow. The proxy has a thread of its own.
+// Otherwise the line would stand still while the server prepares a reply.
 import { once } from 'node:events';
 import { type AddressInfo, connect, createServer, type Socket } from 'node:net';
+import { parentPort, workerData } from 'node:worker_threads';
 
 /** How many bytes are sent before it is the turn of the next connection. */
 const PIECE_BYTES = 4000;
 const pause = (ms: number) => new Promise((resolve) => setTimeout(resolve, ms));
 
-interface LineSpeed {
+export interface LineSpeed {
   /** Bytes a second from the server to the browser. */
   down: number;
   /** Bytes a second from the browser to the server. */
@@ -56,34 +60,20 @@ class SlowLine {
   }
 }
 
-/**
- * Starts a proxy that simulates a slow connection to a server. The browser could slow down the connection itself, but it
- * counts websocket messages at their uncompressed size, which makes them ten times too slow.
- */
-export async function startSlowProxy(serverUrl: string, { down, up, latency }: LineSpeed) {
-  const { port, hostname } = new URL(serverUrl);
-  const openSockets = new Set<Socket>();
-  const download = new SlowLine(down, latency / 2);
-  const upload = new SlowLine(up, latency / 2);
-  const proxy = createServer((browserSocket) => {
-    const serverSocket = connect(Number(port), hostname);
-    for (const socket of [browserSocket, serverSocket]) {
-      openSockets.add(socket);
-      socket.setNoDelay();
-      socket.on('error', () => socket.destroy());
-      socket.on('close', () => openSockets.delete(socket));
-    }
-    void download.forward(serverSocket, browserSocket);
-    void upload.forward(browserSocket, serverSocket);
-  });
-  proxy.listen(0, hostname);
-  await once(proxy, 'listening');
-  const proxyPort = (proxy.address() as AddressInfo).port;
-  return {
-    url: `http://${hostname}:${proxyPort}`,
-    close: () => {
-      proxy.close();
-      openSockets.forEach((socket) => socket.destroy());
-    },
-  };
-}
+const { serverUrl, down, up, latency } = workerData as LineSpeed & { serverUrl: string };
+const { port, hostname } = new URL(serverUrl);
+const download = new SlowLine(down, latency / 2);
+const upload = new SlowLine(up, latency / 2);
+const proxy = createServer((browserSocket) => {
+  const serverSocket = connect(Number(port), hostname);
+  for (const socket of [browserSocket, serverSocket]) {
+    socket.setNoDelay();
+    socket.on('error', () => socket.destroy());
+  }
+  void download.forward(serverSocket, browserSocket);
+  void upload.forward(browserSocket, serverSocket);
+});
+proxy.listen(0, hostname);
+await once(proxy, 'listening');
+const proxyPort = (proxy.address() as AddressInfo).port;
+parentPort?.postMessage(`http://${hostname}:${proxyPort}`);

@@ -1,9 +1,11 @@
 import type { BrowserContext, Page } from '@playwright/test';
+import { once } from 'node:events';
+import { Worker } from 'node:worker_threads';
 import { median } from './median';
-import { startSlowProxy } from './slow-line';
+import type { LineSpeed } from './slow-line';
 
 /** A phone with a weak signal: 1.6 megabits a second down, 0.75 up, and 150 ms until an answer arrives. */
-const weakSignal = { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 };
+const weakSignal: LineSpeed = { down: 1_600_000 / 8, up: 750_000 / 8, latency: 150 };
 
 const STORING_INTERVAL_MS = 2000;
 
@@ -12,8 +14,13 @@ const STORING_INTERVAL_MS = 2000;
  * time in `window.usable`: the moment at which people can start to use the page.
  */
 export async function benchSlowPhone(context: BrowserContext, serverUrl: string) {
-  const proxy = await startSlowProxy(serverUrl, weakSignal);
-  const homeUrl = `${proxy.url}/app/dashboard`;
+  const slowLine = new Worker(new URL('slow-line.ts', import.meta.url), {
+    workerData: { serverUrl, ...weakSignal },
+  });
+  const [slowUrl] = await once(slowLine, 'message');
+  // If the measurement fails, this thread must not keep the program running.
+  slowLine.unref();
+  const homeUrl = `${slowUrl}/app/dashboard`;
   const page = await context.newPage();
   const session = await context.newCDPSession(page);
   await session.send('Emulation.setCPUThrottlingRate', { rate: 4 });
@@ -31,7 +38,7 @@ export async function benchSlowPhone(context: BrowserContext, serverUrl: string)
     reloadTimes.push(await timeUntilUsable(page, () => page.reload()));
   }
   await page.close();
-  proxy.close();
+  await slowLine.terminate();
   const size = scriptSizes.reduce((sum, kilobytes) => sum + kilobytes, 0);
   return { first, files: scriptSizes.length, size, reload: median(reloadTimes), slowestTab };
 }

@@ -8,9 +8,14 @@ import {
   signal,
   type Signal,
 } from '@angular/core';
+import { pageDrawn } from './rendered-signal';
 
 /** The height of the area that is drawn above and below the visible part, as a multiple of the visible height. */
 const DRAWN_AHEAD = 1;
+/** This area is empty at first and grows in steps, so that the visible rows appear soon on a slow phone. */
+const DRAWN_AHEAD_STEP = 0.5;
+/** How long new rows above the visible ones may move the list. */
+const MOVED_BY_NEW_ROWS_MS = 1000;
 /**
  * The part of this area that may be missing before more rows are drawn. Drawing several rows at once keeps scrolling
  * smooth.
@@ -69,6 +74,9 @@ export class VirtualList<Row> {
   /** The index of the row that can always be scrolled to the top, or -1. */
   private reachingIndex = -1;
   private width = 0;
+  /** The current height of the area that is drawn above and below the visible part. It grows up to `DRAWN_AHEAD`. */
+  private drawnAhead = 0;
+  private isDrawingAhead = false;
   /** The last known `scrollTop`. */
   private lastScrollTop = 0;
   private scrollEndTimer?: ReturnType<typeof setTimeout>;
@@ -93,6 +101,11 @@ export class VirtualList<Row> {
       }
       this.currentView = view;
       this.measureDrawnRows();
+      const hasDrawnRows = this.renderedRange.end > 0;
+      if (hasDrawnRows && !this.isDrawingAhead) {
+        this.isDrawingAhead = true;
+        void this.drawRowsAhead();
+      }
     });
     effect((onCleanup) => {
       const { element } = this;
@@ -114,8 +127,23 @@ export class VirtualList<Row> {
     inject(DestroyRef).onDestroy(() => {
       this.rowResizeObserver.disconnect();
       clearTimeout(this.scrollEndTimer);
-      this.scrollNumber++;
+      this.stopAutoScroll();
     });
+  }
+
+  private async drawRowsAhead(): Promise<void> {
+    while (this.drawnAhead < DRAWN_AHEAD) {
+      await pageDrawn();
+      // New rows would delay the list on its way to its first position.
+      if (this.isAutoScrolling) continue;
+
+      this.drawnAhead += DRAWN_AHEAD_STEP;
+      this.drawNearbyRows();
+      const hasPersonScrolled = !this.ignoreScrollsUntil;
+      if (!hasPersonScrolled) {
+        this.ignoreScrollsUntil = performance.now() + MOVED_BY_NEW_ROWS_MS;
+      }
+    }
   }
 
   /** Returns the distance in pixels between a row and the top of the visible part. It is negative for rows above. */
@@ -149,7 +177,7 @@ export class VirtualList<Row> {
 
   /** Scrolls a row to the top. Returns false if the person scrolls elsewhere in the meantime. */
   async scrollToRow(key: unknown, { margin = 0, glides = true } = {}): Promise<boolean> {
-    this.scrollNumber++;
+    this.stopAutoScroll();
     const { scrollNumber } = this;
     const { element } = this;
     if (!element || !this.indexByKey.has(key)) return false;
@@ -326,16 +354,16 @@ export class VirtualList<Row> {
     const { visibleTop } = this;
     const visibleBottom = visibleTop + height;
     const { start, end } = this.range();
-    const drawnAhead = DRAWN_AHEAD * height;
-    const requiredAhead = drawnAhead - MAX_MISSING_AHEAD * height;
+    const heightAhead = this.drawnAhead * height;
+    const requiredAhead = Math.max(0, heightAhead - MAX_MISSING_AHEAD * height);
     const hasRowsAbove = start <= this.indexAt(visibleTop - requiredAhead);
     const hasRowsBelow = end > this.indexAt(visibleBottom + requiredAhead);
     const rowCount = this.currentRows.length;
     if (hasRowsAbove && hasRowsBelow && end <= rowCount) return;
 
     this.range.set({
-      start: this.indexAt(visibleTop - drawnAhead),
-      end: Math.min(rowCount, this.indexAt(visibleBottom + drawnAhead) + 1),
+      start: this.indexAt(visibleTop - heightAhead),
+      end: Math.min(rowCount, this.indexAt(visibleBottom + heightAhead) + 1),
     });
   }
 

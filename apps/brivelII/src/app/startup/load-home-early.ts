@@ -14,6 +14,8 @@ import { preloadScript, rememberDownload } from './cache-script';
 declare const files: {
   /** The files of home. The largest one is the last. */
   home: string[];
+  /** The length of the largest file of home. */
+  largestLength: number;
   /** The length of the app's own code. */
   appLength: number;
   /** The files of the other tabs. */
@@ -35,6 +37,7 @@ declare global {
 // The build replaces each mention of `files` with all names, so it is only mentioned here.
 const {
   home: homeFiles,
+  largestLength,
   appLength,
   tabs: tabFiles,
   words: homeTextFiles,
@@ -76,15 +79,17 @@ function connectEarly(): void {
 function downloadHomeAfterApp(): void {
   const isAppDownloaded = !appScriptLink || performance.getEntriesByName(appScriptLink.href).length > 0;
   if (isAppDownloaded) {
-    downloadHome();
+    void downloadHome();
   } else {
     appScriptLink.onload = downloadHome;
     appScriptLink.onerror = downloadHome;
   }
 }
 
-function downloadHome(): void {
-  for (const file of [...homeFiles, homeTextFiles[language]]) {
+async function downloadHome(): Promise<void> {
+  const { classList } = document.documentElement;
+  classList.add('loading-home');
+  const downloads = [...homeFiles, homeTextFiles[language]].map((file) => {
     const link = document.createElement('link');
     Object.assign(link, { rel: 'modulepreload', href: file });
     const download = new Promise<boolean>((resolve) => {
@@ -93,7 +98,10 @@ function downloadHome(): void {
     });
     void rememberDownload(link.href, download);
     document.head.append(link);
-  }
+    return download;
+  });
+  await Promise.all(downloads);
+  classList.remove('loading-home');
 }
 
 type EarlyStore = NonNullable<EarlyConnection['store']>;
@@ -194,7 +202,9 @@ async function requestClubData(connection: OpenConnection): Promise<void> {
   const filesBeforeReply = {
     appFile: appScriptLink?.href ?? '',
     appLength,
-    otherFiles: [homeTextFiles[language], ...homeFiles],
+    largestFile: homeFiles.at(-1) ?? '',
+    largestLength,
+    otherFiles: [homeTextFiles[language], ...homeFiles.slice(0, -1)],
   };
   sendRequest({ method: 'syncEvents', syncTimestamp: Date.now() - CALENDAR_PAST_MS }, filesBeforeReply);
   const eventsReply = waitForMessage(worker, 'r_syncEvents');

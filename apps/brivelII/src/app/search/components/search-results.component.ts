@@ -27,6 +27,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { highlightSearch } from '@app/shared/data/texts';
 import { ionic } from '@app/shared/ionic';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
+import { pageDrawn } from '@app/shared/rendered-signal';
 import type { Conversation, ConversationMessage } from '@common/wire/chats';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -38,6 +39,10 @@ import type { PageRecord } from '../data/search-pages';
 
 type ResultType = SearchResult['type'];
 type ResultOfType<Type extends ResultType> = Extract<SearchResult, { type: Type }>;
+type ResultsByType = { [Type in ResultType]: ResultOfType<Type>[] };
+
+/** The sections that are drawn together. Typing stays fast because the browser is free between these steps. */
+const DRAWING_STEPS: ResultType[][] = [['page'], ['contact'], ['chat', 'message', 'helpCenter']];
 
 /** How many results each section shows until people tap "more". */
 const INITIAL_COUNTS: Record<ResultType, number> = {
@@ -95,7 +100,7 @@ export class SearchResultsComponent {
 
   /** The text to highlight in the results. */
   protected readonly highlightedText = computed(() => this.results().searchTerm.replaceAll('+', '').trim());
-  private readonly resultsByType = computed(() => {
+  private readonly resultsByType = computed((): ResultsByType => {
     const { autoComplete: results } = this.results();
     const ofType = <Type extends ResultType>(type: Type) =>
       results.filter((result): result is ResultOfType<Type> => result.type === type);
@@ -107,6 +112,8 @@ export class SearchResultsComponent {
       helpCenter: ofType('helpCenter'),
     };
   });
+  /** The results that are on the screen. Until a section is drawn again, it keeps its previous results. */
+  private readonly drawnResults = signal(this.resultsByType());
   private readonly searchTerm = computed(() => this.results().searchTerm);
   /**
    * The number of visible results in each section. It is reset for a new search text, but not when the club's data
@@ -117,10 +124,10 @@ export class SearchResultsComponent {
     computation: () => INITIAL_COUNTS,
   });
 
-  protected readonly pages = computed(() => this.resultsByType().page.slice(0, this.visibleCounts().page));
+  protected readonly pages = computed(() => this.drawnResults().page.slice(0, this.visibleCounts().page));
   protected readonly contacts = computed(() => {
     const { addressBookId } = this.account.clubService.getCurrentClub();
-    const visibleResults = this.resultsByType().contact.slice(0, this.visibleCounts().contact);
+    const visibleResults = this.drawnResults().contact.slice(0, this.visibleCounts().contact);
     const members = visibleResults.map(({ data }) => data);
     const membersWithTeams = this.contactUtils.calcAllTeams(members, this.labels() ?? [], addressBookId);
     return visibleResults.map(({ ref }, index) => {
@@ -128,19 +135,17 @@ export class SearchResultsComponent {
       return { ref, data: { ...member, body2: this.search.administratorLabel(member) } };
     });
   });
-  /** The sections below the members. They are rendered a moment after the members, so that typing stays fast. */
-  private readonly delayedResults = signal(this.resultsByType());
-  protected readonly chats = computed(() => this.delayedResults().chat.slice(0, this.visibleCounts().chat));
+  protected readonly chats = computed(() => this.drawnResults().chat.slice(0, this.visibleCounts().chat));
   protected readonly messages = computed(() =>
-    this.delayedResults().message.slice(0, this.visibleCounts().message),
+    this.drawnResults().message.slice(0, this.visibleCounts().message),
   );
   protected readonly help = computed(() =>
-    this.delayedResults().helpCenter.slice(0, this.visibleCounts().helpCenter),
+    this.drawnResults().helpCenter.slice(0, this.visibleCounts().helpCenter),
   );
   protected readonly hiddenCounts = computed(() => {
     const visibleCounts = this.visibleCounts();
     const countHidden = (type: ResultType) =>
-      Math.max(0, this.resultsByType()[type].length - visibleCounts[type]);
+      Math.max(0, this.drawnResults()[type].length - visibleCounts[type]);
     return {
       page: countHidden('page'),
       contact: countHidden('contact'),
@@ -157,11 +162,25 @@ export class SearchResultsComponent {
       const text = this.text();
       untracked(() => this.search.autoComplete(text));
     });
-    effect((onCleanup) => {
+    effect(() => {
       const newResults = this.resultsByType();
-      const timer = setTimeout(() => this.delayedResults.set(newResults));
-      onCleanup(() => clearTimeout(timer));
+      untracked(() => void this.drawInSteps(newResults));
     });
+  }
+
+  private async drawInSteps(newResults: ResultsByType): Promise<void> {
+    for (const types of DRAWING_STEPS) {
+      const isOutdated = newResults !== this.resultsByType();
+      if (isOutdated) return;
+
+      const previousResults = this.drawnResults();
+      const changes = Object.fromEntries(types.map((type) => [type, newResults[type]]));
+      this.drawnResults.set({ ...previousResults, ...changes });
+      const isEmpty = types.every((type) => !newResults[type].length && !previousResults[type].length);
+      if (!isEmpty) {
+        await pageDrawn();
+      }
+    }
   }
 
   /** The index at which the list of all teams begins. It is 0 if nobody in the family has a team or group. */

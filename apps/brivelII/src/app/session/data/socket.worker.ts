@@ -26,13 +26,13 @@ async function sendText(
   { text, filesToLoadFirst }: { text: string; filesToLoadFirst?: FilesToLoad },
 ): Promise<void> {
   if (filesToLoadFirst) {
-    const { appFile, appLength, otherFiles } = filesToLoadFirst;
+    const { appFile, appLength, largestFile, largestLength, otherFiles } = filesToLoadFirst;
     // The next files are requested a moment before the first one is complete, so that the line is never idle.
     await download(appFile, 0.8 * appLength);
     // The page downloads these files, too. But it will soon be busy with the app's code.
-    const downloads = otherFiles.map((file) => download(file));
-    // The server needs some time for its reply, so don't wait for the last file, which is the largest.
-    await Promise.all(downloads.slice(0, -1));
+    const otherFilesDownloaded = otherFiles.map((file) => download(file));
+    // The server needs some time for its reply, so don't wait for the rest of the largest file.
+    await Promise.all([download(largestFile, 0.3 * largestLength), ...otherFilesDownloaded]);
   }
   if (socket?.readyState === WebSocket.CONNECTING) {
     socket.addEventListener('open', () => socket.send(text));
@@ -49,15 +49,20 @@ async function download(file: string, awaitedBytes = Infinity): Promise<void> {
   try {
     const { body } = await fetch(file);
     const reader = body!.getReader();
-    let receivedBytes = 0;
-    while (receivedBytes < awaitedBytes) {
-      const { done, value } = await reader.read();
-      if (done) return;
-      receivedBytes += value.length;
-    }
-    await reader.cancel();
+    await readBytes(reader, awaitedBytes);
+    // The browser only keeps a file that was read to its end.
+    readBytes(reader, Infinity).catch(() => {});
   } catch {
     // The connection is used anyway.
+  }
+}
+
+async function readBytes(reader: ReadableStreamDefaultReader<Uint8Array>, count: number): Promise<void> {
+  let readCount = 0;
+  while (readCount < count) {
+    const { done, value } = await reader.read();
+    if (done) return;
+    readCount += value.length;
   }
 }
 

@@ -6,7 +6,9 @@ export interface FilesToLoad {
   /** The app's own code, and its length. */
   appFile: string;
   appLength: number;
-  /** The largest one is the last. */
+  /** The largest file of home, and its length. */
+  largestFile: string;
+  largestLength: number;
   otherFiles: string[];
 }
 

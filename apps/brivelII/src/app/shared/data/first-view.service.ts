@@ -2,6 +2,7 @@ import { inject, Service, signal } from '@angular/core';
 import type { Job } from '@app/area-slots';
 import { LanguageService } from '@app/platform/data/language.service';
 import { homePathPattern, reportFirstPageVisible } from '@app/session/data/ahead';
+import { pageDrawn } from '@app/shared/rendered-signal';
 import { withTimeout } from '@common/wait';
 
 /** How long to wait until the page is drawn. Browsers don't draw a page that is in the background. */
@@ -40,10 +41,7 @@ export class FirstViewService {
 
   private async startRestOfApp(): Promise<void> {
     // Wait until the page is drawn, because loading all texts keeps a slow phone busy for a while.
-    const pageDrawn = new Promise<void>((resolve) => {
-      requestAnimationFrame(() => setTimeout(resolve));
-    });
-    await withTimeout(pageDrawn, DRAWING_TIMEOUT_MS);
+    await withTimeout(pageDrawn(), DRAWING_TIMEOUT_MS);
     // The rest of the app may need any of the texts.
     await this.language.loadAllTexts();
     this.isFirstPageVisible.set(true);

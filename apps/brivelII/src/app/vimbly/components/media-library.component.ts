@@ -103,6 +103,8 @@ export class MediaLibraryComponent {
   protected readonly rows = computed(() =>
     buildMediaCols(this.media() ?? [], this.resourceTags(), this.columns()),
   );
+  /** In the grid, a new item moves all others by one place. Most of them stay in their row and aren't drawn again. */
+  protected readonly trackByRowNumber = (rowNumber: number) => rowNumber;
   /** True if the filter hides all items. */
   protected readonly hasNoFilteredItems = computed(() => {
     const filterTags = this.resourceTags();
