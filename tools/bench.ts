@@ -110,8 +110,12 @@ try {
       ['slow phone: the slowest tab, opened first', 'ms', 300],
     ],
     async () => {
-      const slow = await withDevice(administrator, (context) => benchSlowPhone(context, server.url));
-      return [slow.first, slow.files, slow.size, slow.reload, slow.slowestTab];
+      const visits: Awaited<ReturnType<typeof benchSlowPhone>>[] = [];
+      while (visits.length < 3) {
+        visits.push(await withDevice(administrator, (context) => benchSlowPhone(context, server.url)));
+      }
+      const names = ['first', 'files', 'size', 'reload', 'slowestTab'] as const;
+      return names.map((name) => median(visits.map((visit) => visit[name])));
     },
   );
   await measure('download', [['first download, compressed', 'kB', 335]], async () => [

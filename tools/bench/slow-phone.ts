@@ -33,7 +33,7 @@ export async function benchSlowPhone(context: BrowserContext, serverUrl: string)
 
   await page.goto(homeUrl);
   const reloadTimes: number[] = [];
-  for (let run = 0; run < 5; run++) {
+  for (let run = 0; run < 3; run++) {
     await waitUntilDataIsStored(page);
     reloadTimes.push(await timeUntilUsable(page, () => page.reload()));
   }
@@ -73,20 +73,19 @@ async function slowestTabOpening(page: Page): Promise<number> {
   return Math.max(...times);
 }
 
-/** Taps a tab, and returns the time until its page is visible. This function runs in the page. */
+/** Taps a tab, and returns the time until its page is drawn. This function runs in the page. */
 async function measureTabOpening(tab: string): Promise<number> {
   const start = performance.now();
   document.getElementById(`tab-button-${tab}`)?.click();
   let isVisible = false;
   while (!isVisible) {
-    await new Promise(requestAnimationFrame);
+    await window.pageDrawn();
     const contents = [...document.querySelectorAll<HTMLElement>('.ion-page ion-content')];
     const hasVisibleContent = contents.some(
       (content) => content.offsetHeight > 0 && !content.closest('.ion-page-invisible, .ion-page-hidden'),
     );
     isVisible = location.pathname === `/app/${tab}` && hasVisibleContent;
   }
-  await new Promise(requestAnimationFrame);
   return performance.now() - start;
 }
 

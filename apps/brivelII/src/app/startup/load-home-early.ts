@@ -79,17 +79,15 @@ function connectEarly(): void {
 function downloadHomeAfterApp(): void {
   const isAppDownloaded = !appScriptLink || performance.getEntriesByName(appScriptLink.href).length > 0;
   if (isAppDownloaded) {
-    void downloadHome();
+    downloadHome();
   } else {
     appScriptLink.onload = downloadHome;
     appScriptLink.onerror = downloadHome;
   }
 }
 
-async function downloadHome(): Promise<void> {
-  const { classList } = document.documentElement;
-  classList.add('loading-home');
-  const downloads = [...homeFiles, homeTextFiles[language]].map((file) => {
+function downloadHome(): void {
+  for (const file of [...homeFiles, homeTextFiles[language]]) {
     const link = document.createElement('link');
     Object.assign(link, { rel: 'modulepreload', href: file });
     const download = new Promise<boolean>((resolve) => {
@@ -98,10 +96,7 @@ async function downloadHome(): Promise<void> {
     });
     void rememberDownload(link.href, download);
     document.head.append(link);
-    return download;
-  });
-  await Promise.all(downloads);
-  classList.remove('loading-home');
+  }
 }
 
 type EarlyStore = NonNullable<EarlyConnection['store']>;
@@ -160,6 +155,8 @@ function connectToServer(): EarlyConnection {
     const isFirst = await isFirstVisit(club);
     const hasAppTakenOverStore = store.worker.onmessage !== collectMessage;
     if (isFirst) {
+      // The styles in `index.html` load the app's font later then.
+      document.documentElement.classList.add('first-visit');
       await requestClubData({ worker, club, userId, userReply, sendRequest });
     } else if (!hasAppTakenOverStore) {
       // The person has used this club on the device before, so its teams and events are stored there.
