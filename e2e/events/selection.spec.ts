@@ -111,8 +111,11 @@ test('a coach scrolls through a large squad to the last player, and the dates st
   const table = page.locator('app-long-term-availability').getByRole('table');
   const players = table.locator('tbody').getByRole('rowheader');
   await expect(players.first()).toBeVisible();
+  const countRows = async () => Number(await table.getAttribute('aria-rowcount'));
+  // The list already shows the first players while the others are still being loaded.
+  await expect.poll(countRows).toBeGreaterThan(120);
   expect(await players.count()).toBeLessThan(60);
-  const last = Number(await table.getAttribute('aria-rowcount')) - 4;
+  const last = (await countRows()) - 4;
   await table.hover();
   await expect(async () => {
     await page.mouse.wheel(0, 2000);
