@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ManageService } from '@app/home/data/manage.service';
 import { ignoreUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { ClubService } from '@app/session/data/club.service';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { PushNotificationsComponent } from './push-notifications.page';
@@ -40,13 +41,14 @@ export class SendNotificationsPage implements OnDestroy {
     const { messageText } = this.composer();
     if (!userAccountId || !club) return;
 
-    const draft = readDraft();
+    const draft = readDraft<MessageDraft>(draftStorageKeys.broadcast);
     const isOwnDraft = draft?.userAccountId === userAccountId && draft.club === club;
     if (!this.isDraftRestored && isOwnDraft && !messageText()) {
       messageText.set(draft.text);
     }
     this.isDraftRestored = true;
-    storeDraft({ userAccountId, club, text: messageText() });
+    const newDraft: MessageDraft = { userAccountId, club, text: messageText() };
+    storeDraft(draftStorageKeys.broadcast, newDraft);
   }
 
   ngOnDestroy(): void {
@@ -60,18 +62,5 @@ export class SendNotificationsPage implements OnDestroy {
       ignoreUnsavedChanges(composer);
     }
     return canLeave;
-  }
-}
-
-function readDraft(): MessageDraft | undefined {
-  const storedText = sessionStorage.getItem(draftStorageKeys.broadcast) ?? 'null';
-  return (JSON.parse(storedText) as MessageDraft | null) ?? undefined;
-}
-
-function storeDraft(draft: MessageDraft): void {
-  try {
-    sessionStorage.setItem(draftStorageKeys.broadcast, JSON.stringify(draft));
-  } catch {
-    // The storage is full, so the message only lasts until the page is closed.
   }
 }

@@ -1,5 +1,6 @@
 import { effect, inject, Injector, type OnDestroy, Service } from '@angular/core';
 import { isNewNavigation } from '@app/platform/data/new-navigation';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import type { EventEdits } from './event-edits';
 import { EventFormService } from './event-form.service';
@@ -23,11 +24,16 @@ export class EventDraftService implements OnDestroy {
 
   /** Restores the changes from before a reload, and stores all further ones. */
   keepChanges(): void {
-    const draft = isNewNavigation() ? undefined : readDraft();
+    const draft = isNewNavigation() ? undefined : readDraft<EventDraft>(draftStorageKeys.event);
     if (draft?.key === this.draftKey()) {
       this.form.edits.update((edits) => ({ ...edits, ...draft.edits }));
     }
-    effect(() => storeDraft({ key: this.draftKey(), edits: this.form.edits() }), { injector: this.injector });
+    effect(() => this.storeChanges(), { injector: this.injector });
+  }
+
+  private storeChanges(): void {
+    const draft: EventDraft = { key: this.draftKey(), edits: this.form.edits() };
+    storeDraft(draftStorageKeys.event, draft);
   }
 
   ngOnDestroy(): void {
@@ -53,18 +59,5 @@ export class EventDraftService implements OnDestroy {
       event?.contactLabelIds,
       lastChange,
     ]);
-  }
-}
-
-function readDraft(): EventDraft | undefined {
-  const storedText = sessionStorage.getItem(draftStorageKeys.event) ?? 'null';
-  return (JSON.parse(storedText) as EventDraft | null) ?? undefined;
-}
-
-function storeDraft(draft: EventDraft): void {
-  try {
-    sessionStorage.setItem(draftStorageKeys.event, JSON.stringify(draft));
-  } catch {
-    // The storage is full, so the latest changes only last until the page is closed.
   }
 }

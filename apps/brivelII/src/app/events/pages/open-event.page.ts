@@ -44,14 +44,14 @@ import { LinkTextPipe } from '@app/shared/pipes/link-text.pipe';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { slotPanel } from '@app/shared/slot-panel';
-import { calcBackgroundImage, hasCheckIn, hasStarted, isSelected } from '@common/events';
+import { hasCheckIn, hasStarted } from '@common/events';
 import { dependantIdsOf, fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { hasScore, isScore } from '@common/scores';
 import { CRICKET } from '@common/sports';
 import { wait } from '@common/wait';
 import type { ContactLabel } from '@common/wire/contacts';
-import type { Competition, EventFixture, EventUser } from '@common/wire/events';
+import type { Competition, EventFixture } from '@common/wire/events';
 import type { Product } from '@common/wire/payments/products';
 import type { RefresherCustomEvent, ViewDidEnter, ViewWillLeave } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
@@ -69,6 +69,7 @@ import { ListDetailLabelComponent } from '../components/list-detail-label.compon
 import { MatchStatsListComponent } from '../components/match-stats-list.component';
 import { CompetitionsService } from '../data/competitions.service';
 import { EventFixtureService } from '../data/event-fixture.service';
+import { EventPictureService } from '../data/event-picture.service';
 import { EventProductsService } from '../data/event-products.service';
 import { EventViewService } from '../data/event-view.service';
 import { EventWeatherService } from '../data/event-weather.service';
@@ -104,7 +105,7 @@ const TIP_DELAY_MS = 1000;
     TranslatePipe,
     UserImageComponent,
   ],
-  providers: [EventViewService, OpenEventActionsService],
+  providers: [EventPictureService, EventViewService, OpenEventActionsService],
   templateUrl: './open-event.page.html',
   styleUrl: './open-event.page.css',
 })
@@ -133,7 +134,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
   private readonly generalUtils = inject(GeneralUtilsService);
   private readonly tips = inject(ToolTipService);
   private readonly toasts = inject(ToastService);
-  private readonly publishing = inject(EventPublishService);
+  private readonly picture = inject(EventPictureService);
   private readonly injector = inject(Injector);
   private readonly navigation = inject(NavController);
   private readonly router = inject(Router);
@@ -159,7 +160,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     ),
     { initialValue: { team: 0, chat: 0 } },
   );
-  protected readonly notPuppet = !this.publishing.showPuppet();
+  protected readonly notPuppet = !inject(EventPublishService).showPuppet();
 
   protected readonly section = signal<Section>('details');
   protected readonly shownSection = computed(() => (this.view.hasTeamSheet() ? this.section() : 'details'));
@@ -365,7 +366,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
       }
     });
     if (!this.notPuppet) {
-      this.loadTeamForPicture();
+      this.picture.loadTeam();
     }
     effect(() => {
       const playerIds = this.playersInMyCare();
@@ -420,7 +421,7 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     await this.statusBar.setLight();
     void this.keyboard.showAccessoryBar(true);
     if (!this.notPuppet) {
-      await this.initPuppet();
+      await this.picture.initPuppet();
       return;
     }
 
@@ -456,64 +457,6 @@ export class OpenEventPage extends ModalScreen<void> implements ViewDidEnter, Vi
     if (module) {
       await this.injector.get(module.ClubRegistrationOptionsService).preloadAnswers(playerIds);
     }
-  }
-
-  /**
-   * Signs in the automated browser that makes a picture of the event. The page's URL contains the member whose account
-   * it uses.
-   */
-  private async initPuppet(): Promise<boolean> {
-    const { e = '', uaId, userHash = '', clubCode = '', eventFixtureId } = this.addressParameters();
-    const userAccountId = Number(uaId);
-    const eventId = Number(eventFixtureId);
-    const isComplete = e && userAccountId && userHash && clubCode && eventId;
-    if (!isComplete) return false;
-    return this.publishing.initPuppet(userAccountId, userHash, clubCode, eventId, encodeURIComponent(e));
-  }
-
-  /** For a picture, the club's members aren't synced, so load those of the team one by one. */
-  private loadTeamForPicture(): void {
-    const loadOnce = effect(() => {
-      const invitees = this.view.event()?.eventUsersData?.data;
-      const areTeamsLoaded = this.view.eventContactLabels().length > 0;
-      if (!invitees || !areTeamsLoaded) return;
-
-      loadOnce.destroy();
-      void this.loadPlayersAndPicture(invitees.filter(isSelected));
-    });
-  }
-
-  private async loadPlayersAndPicture(players: EventUser[]): Promise<void> {
-    await Promise.all(players.map(({ userAccountId }) => this.addressBook.getMissingContact(userAccountId)));
-    await this.loadPublishEvent();
-  }
-
-  private async loadPublishEvent(): Promise<void> {
-    const event = this.view.event();
-    if (!event) return;
-
-    const club = this.view.currentClub();
-    const teams = this.view.eventContactLabels();
-    const onlyTeam = teams.length === 1 ? teams[0] : undefined;
-    const backgroundImage = calcBackgroundImage(event, onlyTeam, club);
-    const players = this.view.selectedTeam().flatMap(({ eventUser }) => eventUser.contact ?? []);
-    const isTeamPublic = !!event.publishOptions?.teamsheetVisible;
-    const { PublishEventLoaderService } = await import('@app/website/data/publish-event-loader.service');
-    await this.injector.get(PublishEventLoaderService).loadPublishEvent({
-      event,
-      teams,
-      sportCodeId: this.view.theSport(),
-      competition: this.view.eventCompetition(),
-      goalScorers: [],
-      teamBG: backgroundImage === club.bannerImage ? undefined : backgroundImage,
-      selectedTeam: isTeamPublic ? players : [],
-    });
-  }
-
-  /** Returns the parameters in the path of the page's URL and behind its question mark. */
-  private addressParameters(): Record<string, string | undefined> {
-    const { params, queryParams } = this.route.snapshot;
-    return { ...queryParams, ...params };
   }
 
   protected segmentChanged(section: unknown): void {

@@ -1,5 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { ClubService } from '@app/session/data/club.service';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { createEmptyPost } from './newsfeed-posts';
@@ -43,7 +44,7 @@ export class PostDraftsService {
       this.savedPost.next(post);
     }
     const caption = post?.postItems[0]?.caption ?? '';
-    storeDraft(club, { posterId: post?.posterId ?? 0, caption, photos: photoCount });
+    storePostDraft(club, { posterId: post?.posterId ?? 0, caption, photos: photoCount });
   }
 
   /** Creates a post without content, written by this person in the current club. */
@@ -75,31 +76,23 @@ export class PostDraftsService {
 
   /** Saves a draft, or deletes it if it has neither text nor photos. */
   saveDraftText(key: DraftKey, userAccountId: number, text = '', photos = 0): void {
-    storeDraft(key, { posterId: userAccountId, caption: text, photos });
+    storePostDraft(key, { posterId: userAccountId, caption: text, photos });
   }
 }
 
 /** The stored drafts. Each has a club's code or a `DraftKey` as its key. */
 function readDrafts(): Partial<Record<string, Draft>> {
-  return JSON.parse(sessionStorage.getItem(draftStorageKeys.news) ?? '{}');
+  return readDraft(draftStorageKeys.news) ?? {};
 }
 
-/**
- * Finds the person's draft. Phones may close the page while somebody takes a photo, so drafts are kept in the session
- * storage.
- */
+/** Finds the person's draft. */
 export function findDraft(userAccountId: number, key: string): Draft {
   const draft = readDrafts()[key];
   return draft?.posterId === userAccountId ? draft : { posterId: userAccountId, caption: '' };
 }
 
 /** Stores a draft, or deletes it if it has neither text nor photos. */
-function storeDraft(key: string, draft: Draft): void {
+function storePostDraft(key: string, draft: Draft): void {
   const isEmpty = !draft.caption && !draft.photos;
-  try {
-    const drafts = { ...readDrafts(), [key]: isEmpty ? undefined : draft };
-    sessionStorage.setItem(draftStorageKeys.news, JSON.stringify(drafts));
-  } catch {
-    // The storage is full, so the draft only lasts until the page is closed.
-  }
+  storeDraft(draftStorageKeys.news, { ...readDrafts(), [key]: isEmpty ? undefined : draft });
 }

@@ -15,6 +15,7 @@ import { changeClub } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { LogOutService } from '@app/session/data/log-out.service';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -125,9 +126,7 @@ export class ClubWaitingPage {
   /** The club whose questions were checked last. */
   private hasCheckedRegOptions = '';
   /** The messages to the club, by `addressId`. They are stored until they are sent, even if the page is reloaded. */
-  protected readonly messages = signal(
-    JSON.parse(sessionStorage.getItem(draftStorageKeys.requests) ?? '{}') as Record<number, string>,
-  );
+  protected readonly messages = signal(readDraft<Record<number, string>>(draftStorageKeys.requests) ?? {});
   protected readonly canChangeClub = computed(() => this.clubs().length > 1 && !this.justRegistered);
   protected readonly website = computed(() => clubWebsiteUrl(this.currentClub()));
 
@@ -136,7 +135,7 @@ export class ClubWaitingPage {
 
   constructor() {
     const { regEventBehaviour } = inject(ClubRegisterPreviewService);
-    effect(() => sessionStorage.setItem(draftStorageKeys.requests, JSON.stringify(this.messages())));
+    effect(() => storeDraft(draftStorageKeys.requests, this.messages()));
     effect(() => {
       const isStatusOpen = this.currentActive() === STATUS_TAB;
       regEventBehaviour.next('WaitingRoom');

@@ -20,6 +20,7 @@ import { focusField } from '@app/platform/data/physical-keyboard';
 import { PlatformService } from '@app/platform/data/platform.service';
 import type { Provider } from '@app/platform/data/provider-sign-in.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import '@app/shared/icons';
@@ -43,6 +44,11 @@ import { FreeFolderCardComponent } from './free-folder-card.component';
 import { QrLoginComponent } from './qr-login.component';
 import { SqueezePageCardComponent } from './squeeze-page-card.component';
 import { type PhoneValidation, VerifyNumberComponent } from './verify-number.component';
+
+/** A phone sign-in whose code the person still has to enter. */
+interface StoredPhoneSignIn extends PhoneValidation {
+  remember: boolean;
+}
 
 /** The part of the welcome page in which people sign in, find a club or create one. */
 @Component({
@@ -328,22 +334,18 @@ export class SignUpComponent {
   }
 
   private storePhoneSignIn(sentCode: PhoneValidation): void {
-    const storedSignIn = { ...sentCode, remember: this.rememberMe() };
-    try {
-      sessionStorage.setItem(draftStorageKeys.phoneLogin, JSON.stringify(storedSignIn));
-    } catch {
-      // The device is full, so the code has to be entered before the page is closed.
-    }
+    const storedSignIn: StoredPhoneSignIn = { ...sentCode, remember: this.rememberMe() };
+    storeDraft(draftStorageKeys.phoneLogin, storedSignIn);
   }
 
   /**
    * Asks for the code again after a reload, because phones often close the page while somebody reads the text message.
    */
   private resumePhoneSignIn(): void {
-    const storedSignIn = sessionStorage.getItem(draftStorageKeys.phoneLogin);
+    const storedSignIn = readDraft<StoredPhoneSignIn>(draftStorageKeys.phoneLogin);
     if (!storedSignIn) return;
 
-    const { remember, ...sentCode } = JSON.parse(storedSignIn) as PhoneValidation & { remember: boolean };
+    const { remember, ...sentCode } = storedSignIn;
     this.rememberMe.set(remember);
     void this.doPhoneValidation(sentCode, sentCode.clientShouldSMS, sentCode.codeLength);
   }

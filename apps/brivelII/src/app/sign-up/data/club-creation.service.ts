@@ -9,6 +9,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { readDraft, storeDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
@@ -26,7 +27,7 @@ import { filter, firstValueFrom, of, timeout } from 'rxjs';
 import { isCodeProof, noBackdropDismiss, type NotValid, validateSms } from '../sign-up.screens';
 import { removeStoredCampaign, storedCampaign } from './campaign';
 import { MobileSignInService, type SentPhoneCode } from './mobile-sign-in.service';
-import { DRAFT_KEY, NewClubDetails, readStored } from './new-club-details';
+import { DRAFT_KEY, NewClubDetails } from './new-club-details';
 import { NewClubLook } from './new-club-look';
 import { NewClubSetupService, SetupStep } from './new-club-setup.service';
 import { LOADING_TIMEOUT_MS, NewClubTeams, type NewTeam } from './new-club-teams';
@@ -146,7 +147,7 @@ export class ClubCreation {
     if (step === SignUpStep.Start) return;
 
     if (step < SignUpStep.Teams) {
-      sessionStorage.setItem(DRAFT_KEY, JSON.stringify(this.details.createDraft(step)));
+      storeDraft(DRAFT_KEY, this.details.createDraft(step));
     }
     // The draft is kept until the club is open. After a reload, the same request can then be sent again.
     else if (this.currentClub()) {
@@ -166,7 +167,7 @@ export class ClubCreation {
       instagram: this.look.instagram(),
     };
     if (setup.club && setup.step >= SignUpStep.Teams) {
-      sessionStorage.setItem(SETUP_KEY, JSON.stringify(setup));
+      storeDraft(SETUP_KEY, setup);
     }
   }
 
@@ -179,7 +180,7 @@ export class ClubCreation {
     const hasClub = () => this.account.clubService.getClubs().length > 0;
     this.isInNoClub.set(!hasClub());
     this.details.fillInEmptyDetails(founder);
-    const storedSetup = readStored<StoredSetup>(SETUP_KEY);
+    const storedSetup = readDraft<StoredSetup>(SETUP_KEY);
     if (storedSetup) {
       await this.waitUntilClubIsOpen(storedSetup.club);
     }

@@ -1,5 +1,6 @@
 import { computed, inject, signal } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { readDraft } from '@app/session/data/drafts';
 import { draftStorageKeys } from '@app/session/data/stored-login.service';
 import { type PhoneValue } from '@app/shared/data/phone-value';
 import { countries, countryByCode } from '@common/countries';
@@ -48,7 +49,7 @@ interface UnansweredRequests {
 export class NewClubDetails {
   private readonly clubSearch = inject(ClubSearchService);
 
-  readonly storedDraft = readStored<NewClubDraft>(DRAFT_KEY);
+  readonly storedDraft = readDraft<NewClubDraft>(DRAFT_KEY);
   uuid = this.storedDraft?.uuid ?? crypto.randomUUID();
 
   readonly firstName = signal(this.storedDraft?.firstName ?? '');
@@ -162,14 +163,5 @@ export class NewClubDetails {
     const isCountryChosen = countryId > 0;
     this.choseCountry.set(isCountryChosen);
     this.countryId.set(countryId);
-  }
-}
-
-/** Returns undefined if nothing is stored, or if it can't be read. */
-export function readStored<Value>(storageKey: string): Value | undefined {
-  try {
-    return JSON.parse(sessionStorage.getItem(storageKey) ?? 'null') ?? undefined;
-  } catch {
-    return undefined;
   }
 }
