@@ -78,9 +78,10 @@ export type PersonalFields = Pick<
 
 /**
  * Who can change a member's record in the club. `family` means the member and their guardians, and `manager` somebody who
- * decides about the member. `profile` means both, but only managers who can see the member's details.
+ * decides about the member. `profile` means both, but only managers who can see the member's details. `notes` means managers
+ * who can read the notes.
  */
-export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'profile'> = {
+export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'notes' | 'profile'> = {
   addressId: 'nobody',
   addressBookId: 'nobody',
   createdTimestamp: 'nobody',
@@ -101,7 +102,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'pro
   acceptedById: 'manager',
   waitingData: 'manager',
   inactive: 'manager',
-  notes: 'manager',
+  notes: 'notes',
 
   position: 'profile',
   address1: 'profile',

@@ -87,13 +87,18 @@ export const message = defineRecordAccess(
   },
 );
 
+/** A poll in a message that the person may read. */
+export interface FoundPoll extends FoundMessage {
+  question: PollQuestion;
+}
+
 /**
  * Finds the poll that a request names. A poll belongs to a message. If the message was sent to many people, each of
  * them has a copy of it, and all copies contain the same poll.
  */
 export const poll = defineRecordAccess(
   'poll',
-  (session, pollQuestionId): (FoundMessage & { question: PollQuestion }) | undefined => {
+  (session, pollQuestionId): FoundPoll | undefined => {
     const { polls, broadcasts } = chatsOf(session.world);
     const question = polls.get(pollQuestionId);
     const isThisPoll = ({ targetType, targetId }: ResourceTag) =>

@@ -1,8 +1,16 @@
 import { isInConversation } from '@common/conversations';
 import type { ChatsMethods, PollAnswer, PollNews, PollQuestion } from '@common/wire/chats';
 import { allow, type HandlerRequest, type Handlers, refuseUnless, type Session } from '../handlers';
+import { pollForReader } from '../protection/written-about-members';
 import { matchesId } from '../record-access';
-import { type ChatAccess, message as openMessage, poll as openPoll, pushToChat } from './access';
+import type { World } from '../world';
+import {
+  type ChatAccess,
+  type FoundPoll,
+  message as openMessage,
+  poll as openPoll,
+  pushToChat,
+} from './access';
 import type { ChatMember } from './chat-records';
 
 export const pollHandlers: Handlers<ChatsMethods> = {
@@ -13,16 +21,16 @@ export const pollHandlers: Handlers<ChatsMethods> = {
     message.resourceTags = [{ targetType: 'POLL_QUESTION', targetId: pollQuestionId }];
     access.chat.messageChangeTimes.set(message.conversationMessageId, created);
     access.chat.editedAt = created;
-    return publishPoll(access, session, 'savePoll', question, message.conversationMessageId);
+    return publishPoll(session, 'savePoll', { access, message, question });
   }),
 
-  pollById: allow('account', ({ pollQuestionId }, session) => ({
-    pollQuestion: openPoll(session, pollQuestionId, 'see').question,
-  })),
+  pollById: allow('account', ({ pollQuestionId }, session) => {
+    const poll = openPoll(session, pollQuestionId, 'see');
+    return { pollQuestion: pollForReader(session.world, poll, session.userId) };
+  }),
 
   answerPoll: allow('account', ({ pollAnswer: requestedAnswer }, session) => {
     const { access, message, question } = openPoll(session, requestedAnswer.pollQuestionId, 'answer');
-    const { conversationMessageId } = message;
     const member = access.chat.members.find(({ userAccountId }) =>
       matchesId(requestedAnswer.userAccountId, userAccountId),
     );
@@ -38,10 +46,10 @@ export const pollHandlers: Handlers<ChatsMethods> = {
       pollAnswerOptionId: option.pollAnswerOptionId,
       isChecked,
     });
-    if (!pollAnswers) return describePoll(question, conversationMessageId);
+    if (!pollAnswers) return describePoll(session.world, { access, message, question }, session.userId);
 
     const changedQuestion = { ...question, edited: Date.now(), pollAnswers };
-    return publishPoll(access, session, 'answerPoll', changedQuestion, conversationMessageId);
+    return publishPoll(session, 'answerPoll', { access, message, question: changedQuestion });
   }),
 };
 
@@ -125,26 +133,19 @@ function canAnswerFor(member: ChatMember, { chat }: ChatAccess, { world, userId 
 }
 
 /** Stores a new or changed poll, and shows it to everybody in the conversation. */
-function publishPoll(
-  access: ChatAccess,
-  session: Session,
-  method: 'savePoll' | 'answerPoll',
-  pollQuestion: PollQuestion,
-  conversationMessageId: number,
-): PollNews {
-  access.chats.polls.set(pollQuestion.pollQuestionId, pollQuestion);
-  const news = describePoll(pollQuestion, conversationMessageId);
-  pushToChat(access, session, method, () => news);
-  return news;
+function publishPoll(session: Session, method: 'savePoll' | 'answerPoll', poll: FoundPoll): PollNews {
+  const { access, question } = poll;
+  access.chats.polls.set(question.pollQuestionId, question);
+  pushToChat(access, session, method, (readerId) => describePoll(session.world, poll, readerId));
+  return describePoll(session.world, poll, session.userId);
 }
 
-/** Returns a poll together with the message to which it belongs. */
-function describePoll(pollQuestion: PollQuestion, conversationMessageId: number): PollNews {
-  const { pollQuestionId } = pollQuestion;
+/** Returns a poll as a reader may see it, together with the message to which it belongs. */
+function describePoll(world: World, poll: FoundPoll, readerId: number): PollNews {
   const resourceTag = {
     targetType: 'POLL_QUESTION',
-    targetId: pollQuestionId,
-    resourceId: conversationMessageId,
+    targetId: poll.question.pollQuestionId,
+    resourceId: poll.message.conversationMessageId,
   };
-  return { pollQuestion, resourceTag };
+  return { pollQuestion: pollForReader(world, poll, readerId), resourceTag };
 }

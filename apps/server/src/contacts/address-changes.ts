@@ -64,7 +64,7 @@ function selectAllowedFields(
   const isManager = !session.member.waiting && view.canManageMember(contact);
   const isSignedIn = !pass;
 
-  const canWrite = (requiredRight: keyof Rights | 'family' | 'manager' | 'profile'): boolean => {
+  const canWrite = (requiredRight: keyof Rights | 'family' | 'manager' | 'notes' | 'profile'): boolean => {
     switch (requiredRight) {
       case 'family':
         return isFamily || rights.canEditAllDetails;
@@ -72,6 +72,9 @@ function selectAllowedFields(
         return isFamily || (isManager && view.canSeeDetails(contact));
       case 'manager':
         return isManager && (rights.canSetUpClub || !isOfficer(session, member));
+      case 'notes':
+        // Otherwise, somebody could replace notes that they can’t read.
+        return canWrite('manager') && view.canReadNotes(contact);
       case 'canSetUpClub':
         // People who have opened the app with a link aren’t signed in, and can’t give rights to anybody.
         return rights.canSetUpClub && isSignedIn;

@@ -29,6 +29,7 @@ import type {
 } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { isPersonalPass } from '../passes';
+import { canReadNotes } from '../protection/written-about-members';
 import { formCompletedAt } from '../registration/form-completion';
 import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, StoredClub, Team, TeamRole, World } from '../world';
@@ -365,6 +366,7 @@ export class MemberView {
   private readonly labels: Map<number, ContactLabel>;
   private readonly managedLabelIds: Set<number>;
   private readonly familyIds: ReadonlySet<number>;
+  private readonly dependantIds: readonly number[];
   private readonly visibilityOf: (contact: ServerOnly<Contact>) => Visibility;
   /**
    * The ids of all guardians of the signed-in person’s children, such as the other parent. This includes those whom the
@@ -388,8 +390,9 @@ export class MemberView {
     this.visibilityOf = isForPublicPage ? () => NOTHING_VISIBLE : visibilityFor(this.ownContact, this.labels);
     this.managedLabelIds = currentManagerLabelIds(this.ownContact.addressLabels, this.labels);
     this.familyIds = familyMemberIds(this.ownContact);
+    this.dependantIds = this.findDependantIds();
     this.guardianIdsOfChildren = new Set(
-      this.findChildIds().flatMap((id) => world.membership(club, id)?.namedGuardianIds ?? []),
+      this.dependantIds.flatMap((id) => world.membership(club, id)?.namedGuardianIds ?? []),
     );
   }
 
@@ -411,13 +414,17 @@ export class MemberView {
    * The ids of the signed-in person’s children and other dependants. Relatives for whom the person can’t act aren’t
    * included.
    */
-  private findChildIds(): number[] {
+  private findDependantIds(): number[] {
     const { dependants, addressBookId } = this.ownContact;
     return relativeIds(dependants, addressBookId).filter((id) => dependants[addressBookId]?.[id]?.guardian);
   }
 
   isFamily({ userAccountId }: ServerOnly<Contact>): boolean {
     return this.familyIds.has(userAccountId);
+  }
+
+  private isOwnOrDependant({ userAccountId }: ServerOnly<Contact>): boolean {
+    return userAccountId === this.ownContact.userAccountId || this.dependantIds.includes(userAccountId);
   }
 
   /** Whether the signed-in person manages a team of this member, or the team that the member is waiting to join. */
@@ -459,6 +466,16 @@ export class MemberView {
     return canManageMembers(this.ownContact) || this.managesTeamOf(contact);
   }
 
+  /** Whether the signed-in person may read and change the club’s notes about a member. */
+  canReadNotes(contact: ServerOnly<Contact>): boolean {
+    const isReader = canReadNotes({
+      canManageMembers: canManageMembers(this.ownContact),
+      managesTeamOfMember: this.managesTeamOf(contact),
+      isMemberOrGuardian: this.isOwnOrDependant(contact),
+    });
+    return isReader && !this.isWaiting;
+  }
+
   /** A current member, with only what the signed-in person may see. */
   member(member: Member): Contact {
     return this.show(this.contacts.contactOf(member));
@@ -492,8 +509,7 @@ export class MemberView {
     const { dependants, guardians } = this.ownContact;
     const visibleFields = isOwn ? { ...contact, dependants, guardians } : withoutBlockedPeople(contact);
     const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
-    // Notes about a member are only for managers.
-    const hasHiddenNotes = !!shownContact.address.notes && !this.canManageMember(contact);
+    const hasHiddenNotes = !!shownContact.address.notes && !this.canReadNotes(contact);
     if (!hasHiddenNotes) return shownContact;
 
     return { ...shownContact, address: { ...shownContact.address, notes: '' } };

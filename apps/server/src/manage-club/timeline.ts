@@ -5,11 +5,13 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { MailState, SentMail, TimelineItem } from '@common/wire/manage-club';
 import { randomUUID } from 'node:crypto';
 import { areaState } from '../area-state';
+import { canManageMember } from '../contacts/record-access';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { daysFromToday, Dice } from '../demo/tools';
 import type { Session } from '../handlers';
 import { hasOpenedClub } from '../letters';
+import { canReadLetter } from '../protection/written-about-members';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member, World } from '../world';
 
@@ -233,10 +235,11 @@ function demoEmailItems(
   });
 }
 
-function letterItems({ world, club }: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
-  const receivedLetters = lettersOf(world).filter(
-    (letter) => letter.club === club && letter.reached.includes(userAccountId),
-  );
+function letterItems(session: Session, { userAccountId, email }: ServerOnly<Contact>): SentMail[] {
+  const receivedLetters = lettersOf(session.world).filter((letter) => {
+    const isReceived = letter.club === session.club && letter.reached.includes(userAccountId);
+    return isReceived && canReadLetter(session, letter, canManageMember);
+  });
   return receivedLetters.map(({ forwardedEmailId, key, subject, from, sent }) => {
     const content: MailState = {
       sendingUserId: from,

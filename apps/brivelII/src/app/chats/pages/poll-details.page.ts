@@ -1,5 +1,6 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
@@ -28,7 +29,7 @@ const MAX_NAMES_AT_FIRST = 4;
       @for (option of options(); track option.id) {
         <section>
           <h2>
-            <span>{{ option.text }}</span> <b>{{ option.answers.length }}</b>
+            <span>{{ option.text }}</span> <b>{{ option.count }}</b>
           </h2>
           @if (option.answers.length) {
             <ion-list class="card list" [class.all]="expandedOptionId() === option.id">
@@ -62,6 +63,9 @@ const MAX_NAMES_AT_FIRST = 4;
           }
         </section>
       }
+      @if (hasPrivateAnswers()) {
+        <p>{{ 'chatView.polls.privateAnswers' | translate }}</p>
+      }
     </ion-content>
   `,
   styles: `
@@ -91,6 +95,7 @@ export class PollDetailsComponent extends ModalScreen<void> {
   readonly poll = input.required<PollQuestion>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
 
+  private readonly members = toSignal(inject(AddressBookService).viewAddressBook);
   /** The poll with new answers. Undefined if nobody has answered since this page was opened. */
   private readonly updatedPoll = toSignal(
     inject(PollsService).pollAnswerSubscribe.pipe(
@@ -100,25 +105,36 @@ export class PollDetailsComponent extends ModalScreen<void> {
   );
   /** The id of the option for which all names are shown. */
   protected readonly expandedOptionId = signal(0);
+  private readonly latestPoll = computed(() => this.updatedPoll() ?? this.poll());
+  protected readonly hasPrivateAnswers = computed(() => !this.latestPoll().pollAnswers.every(isNamed));
   protected readonly options = computed(() => {
-    const { pollAnswerOptions, pollAnswers } = this.updatedPoll() ?? this.poll();
+    const { pollAnswerOptions, pollAnswers } = this.latestPoll();
     return pollAnswerOptions.map((option) => {
       const id = option.pollAnswerOptionId;
-      const answers = answersForOption(option, pollAnswers).map((answer) => this.describeAnswer(answer));
+      const allAnswers = answersForOption(option, pollAnswers);
+      const answers = allAnswers.filter(isNamed).map((answer) => this.describeAnswer(answer));
       const isExpanded = this.expandedOptionId() === id;
       const visibleAnswers = isExpanded ? answers : answers.slice(0, MAX_NAMES_AT_FIRST);
-      return { id, text: option.answerText, answers, visibleAnswers };
+      return { id, text: option.answerText, count: allAnswers.length, answers, visibleAnswers };
     });
   });
 
   /** Returns the member to whom an answer belongs, and the name of the person who answered for them. */
   private describeAnswer({ userAccountId, answeredById }: PollAnswer) {
     const isOwnAnswer = answeredById === userAccountId;
-    const guardian = isOwnAnswer ? undefined : this.usersMap().get(answeredById);
+    const guardian = isOwnAnswer ? undefined : this.findPerson(answeredById);
     return {
       id: userAccountId,
-      person: this.usersMap().get(userAccountId),
+      person: this.findPerson(userAccountId),
       guardianName: guardian && fullName(guardian),
     };
   }
+
+  private findPerson(id: number): Person | undefined {
+    // The members may still be loading when this page opens.
+    return this.usersMap().get(id) ?? this.members()?.find(({ userAccountId }) => userAccountId === id);
+  }
 }
+
+/** Whether the reader may know who gave an answer. The server hides this in polls of one person to many. */
+const isNamed = ({ userAccountId }: PollAnswer) => userAccountId > 0;

@@ -103,8 +103,12 @@ export class MemberViewService {
   private readonly managesTeamOfContact = this.watchManagement({ includesAdministrators: false });
   /** True if the reader sees the member as a manager does. Parents who aren't on the team themselves don't count. */
   readonly isManager = computed(() => !!this.managesContact());
-  /** True if the reader can also change the member's teams and notes. Treasurers see everybody, but can't do this. */
+  /** True if the reader can also change the member's teams. Treasurers see everybody, but can't do this. */
   readonly canManageMember = computed(() => this.isVoucherAdministrator() || !!this.managesTeamOfContact());
+  /** True if the reader can read and change the club's notes. Coaches can't read those about their own family. */
+  readonly canReadNotes = computed(
+    () => this.isVoucherAdministrator() || (this.canManageMember() && !this.isOwner()),
+  );
   /**
    * True once the reader's rights for this member are known. Before that, nothing is hidden because of missing rights.
    */
