@@ -130,6 +130,32 @@ it('hides phone numbers and health information from administrators without acces
   expect(known.filter((row) => row.number || row.email || row.symptomFree)).toEqual([]);
 });
 
+it('shows somebody who only manages one event who was there, without phone numbers', async () => {
+  const world = new World();
+  const ask = requestSender(world);
+  const [coach, helper] = ['Oluwaseun Adébáyò-Fairweather', 'Rhys Quigley'];
+  const calendar = calendarOf(world, 'saltmarsh');
+  const otters = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const training = [...calendar.events.values()].find(
+    ({ eventType, contactLabelIds }) => eventType === 'Training' && contactLabelIds.includes(otters.teamId),
+  )!;
+  const { eventFixtureId } = training;
+  const { userAccountId: helperId } = world.personNamed(helper);
+  const invitees = calendar.inviteesOf(training);
+  invitees.set(helperId, { ...invitees.get(helperId)!, userAccountId: helperId, userType: 'captainManager' });
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const checkIn = { ...checkInsOf(world)('saltmarsh')[0]!, userAccountId: sami, eventFixtureId };
+  checkInsOf(world)('saltmarsh').push({ ...checkIn, name: 'Sami Haddad', number: '0770' });
+
+  const findNumber = async (name: string) => {
+    const request = { kestroUrl: '', startDate: -1, endDate: -1, eventFixtureId };
+    const { checkIns } = await ask(name, 'kestroCheckIns', request);
+    return checkIns.find(({ userAccountId }) => userAccountId === sami)?.number;
+  };
+  expect(await findNumber(coach)).toBe('0770');
+  expect(await findNumber(helper)).toBe('');
+});
+
 it('lets people check in only at their own events, and only on the day', async () => {
   const world = new World();
   const { userAccountId } = world.personNamed('Tomasz Quill');

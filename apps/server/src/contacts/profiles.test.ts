@@ -4,9 +4,8 @@ import { createPass } from '../passes';
 import { RequestDispatcher } from '../request-dispatcher';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
-import { rolesOf } from './records';
 
-const [administrator, coach] = ['Gwenllian Prys-Abercrombie', 'Mateusz Łuczak'];
+const [administrator, coach] = ['Gwenllian Prys-Abercrombie', 'Oluwaseun Adébáyò-Fairweather'];
 const club = 'saltmarsh';
 
 function setUp() {
@@ -41,15 +40,6 @@ it('keeps a manager’s changes to a family within the club, and still adds the 
   const { world, ask, id, change } = setUp();
   const sami = world.personNamed('Sami Haddad');
   const own = { firstName: sami.firstName, dob: sami.dob };
-  const { teamId } = world.membership(club, id(coach))!.roles.find(({ isManager }) => isManager)!;
-  const { clubRoleId } = rolesOf(world, club).find(({ isPlayer }) => isPlayer)!;
-  const sendNotifications = false;
-  await ask(coach, 'labelUser', {
-    targetUserId: sami.userAccountId,
-    contactLabelId: teamId,
-    clubRoleId,
-    sendNotifications,
-  });
   trap(world, id('Tomasz Quill'), [sami.userAccountId]);
 
   const grown = { firstName: 'Sam', dob: '01/02/1990' };

@@ -13,6 +13,7 @@ import {
 } from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { refuseToAddChildToAdults } from '../protection/teams-of-adults';
 import { isMissingId, matchesId } from '../record-access';
 import type { Member, TeamRole, World } from '../world';
 import { addGuardiansToTeam, putOnTeam, recordTeamChange } from './joining-team';
@@ -46,6 +47,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     refuseUnlessCanGiveRole(session, existingRole?.name ?? request.name);
 
     const previousRole = member.roles.find((role) => role.teamId === teamId);
+    if (!isInvited && !previousRole) {
+      refuseToAddChildToAdults(session, member, teamId);
+    }
     // A parent who was added to the team for a child can also become a player.
     const isGuardianWhoWillPlay = previousRole?.name === 'Guardian' && !!existingRole?.isPlayer;
     const joinsByInvitation = isInvited && (!previousRole || isGuardianWhoWillPlay);

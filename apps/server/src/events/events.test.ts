@@ -1845,13 +1845,16 @@ it.each([
   const pick = { eventFixtureId, targetUserAccountId: id(player), notifyUser: false, position: '' };
   await send(player, id(manager));
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
-  await send(sender, id(player));
+  const sentMessage = await send(sender, id(player));
   if (sender === manager) {
     change(training, { creatorId: -1, responseOptions: { limitManagers: true } });
     await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
     change(training, { responseOptions: {} });
   }
   expect((await ask(player, 'selectForEvent', pick)).eventUser.selected).toBeGreaterThan(0);
+  // The sender deletes the message, because it went to the wrong person.
+  await ask(sender, 'deleteMessage', { ...sentMessage, conversationHash: '' });
+  await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
 });
 
 it('shows managers who has looked at an event', async () => {

@@ -1,3 +1,4 @@
+import { isDeletedMessage } from '@common/conversations';
 import {
   canManageEvent,
   deadlinePassed,
@@ -109,11 +110,11 @@ export class EventView {
     const ownChats = [...chatsOf(world).all.values()].filter(({ members }) =>
       members.some(({ userAccountId }) => userAccountId === userId),
     );
-    return ownChats.some(({ messages }) =>
-      messages.some(
-        ({ message, userAccountId: senderId }) => message.includes(link) && this.isManagedBy(event, senderId),
-      ),
-    );
+    // A manager who has asked the wrong person deletes the message.
+    const messagesWithLink = ownChats
+      .flatMap(({ messages }) => messages)
+      .filter((message) => message.message.includes(link) && !isDeletedMessage(message));
+    return messagesWithLink.some(({ userAccountId: senderId }) => this.isManagedBy(event, senderId));
   }
 
   /** Whether a member manages the event, and so may ask others to help with it. */

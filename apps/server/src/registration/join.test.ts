@@ -460,7 +460,7 @@ it('keeps an adult’s guardian and payer after the adult signs in, until an adm
   expect(guardiansAndPayer()).toEqual([[], 0]);
 });
 
-it('accepts a child whom a member adds, unless the club wants to approve new children first', () => {
+it('accepts a further child of a family at once, unless the club wants to approve all children first', () => {
   const { world, save } = setUp();
   const { userAccountId, email } = world.personNamed('Noor Haddad');
   const noor = person('Noor', email, { userAccountId, userHash: world.sharedCredentialOf(userAccountId) });
@@ -474,6 +474,22 @@ it('accepts a child whom a member adds, unless the club wants to approve new chi
     expect.stringContaining('Welcome'),
     expect.stringContaining('has received a registration'),
   ]);
+});
+
+it('lets a member who invents two children wait with them, and not into their team', () => {
+  const { world, save } = setUp();
+  const { userAccountId, firstName, email } = world.personNamed('Mateusz Łuczak');
+  const userHash = world.sharedCredentialOf(userAccountId);
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!;
+  const team = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
+  team.displayRegistration = true;
+  const child = { dateOfBirth: `01/01/${new Date().getFullYear() - 11}`, registrationLabelIds: [teamId] };
+  for (const uuid of ['Ben', 'Tom']) {
+    const guardian = person(firstName, email, { userAccountId, userHash });
+    expect(save(uuid, [person(uuid, '', child)], [guardian]).players[0]?.waiting).toBe(true);
+  }
+  const { roles } = world.membership('saltmarsh', userAccountId)!;
+  expect(roles.map((role) => role.teamId)).not.toContain(teamId);
 });
 
 it('tells the adult whom a teenager has named as guardian who has registered', () => {

@@ -346,11 +346,17 @@ export class Registration {
     });
   }
 
-  /** Whether the family’s children join the club at once, because a guardian is an accepted member already. */
+  /**
+   * Whether the family’s children join the club at once, because it has already accepted a child of theirs. Otherwise,
+   * any member could invent a child, and read the parents’ chat of its team.
+   */
   private mayChildrenSkipWaitingRoom({ guardianIds, acceptedMemberIds }: Family): boolean {
     const isAllowedByClub = this.clubSettings.waitingRoomNewDependentsSkip !== false;
-    const hasAcceptedGuardian = guardianIds.some((id) => acceptedMemberIds.has(id));
-    return isAllowedByClub && hasAcceptedGuardian;
+    const acceptedGuardianIds = guardianIds.filter((id) => acceptedMemberIds.has(id));
+    const hasAcceptedChild = this.world
+      .members(this.form.club)
+      .some((member) => !member.waiting && acceptedGuardianIds.some((id) => member.guardianIds.includes(id)));
+    return isAllowedByClub && hasAcceptedChild;
   }
 
   private addNewPlayer(
