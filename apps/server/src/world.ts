@@ -122,6 +122,11 @@ export interface Member {
     /** Whether a child has named this person as guardian in its own registration, without their code. */
     isNamedByChild?: boolean;
   };
+  /**
+   * Whether the club had removed this adult, and a coach has brought them back to a team of adults. Only an administrator
+   * can let them join a team of children.
+   */
+  isBackThroughCoach?: boolean;
   edited: number;
 }
 

@@ -33,7 +33,14 @@ import { canReadNotes } from '../protection/written-about-members';
 import { formCompletedAt } from '../registration/form-completion';
 import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, StoredClub, Team, TeamRole, World } from '../world';
-import { type Directory, createDemoAddress, createLabel, directoryOf, fitnessLeagueTeam } from './state';
+import {
+  type Directory,
+  createDemoAddress,
+  createLabel,
+  directoryOf,
+  findFormerRecord,
+  fitnessLeagueTeam,
+} from './state';
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
 
@@ -253,7 +260,8 @@ export class Contacts {
       ...storedFields,
     };
     if (waiting) {
-      const removedBefore = directory.formerMembers.get(club)?.get(userAccountId)?.address.deleted;
+      const account = world.accounts.get(userAccountId)!;
+      const removedBefore = findFormerRecord(world, club, account)?.address.deleted;
       if (removedBefore) {
         address.removedBefore = removedBefore;
       }

@@ -13,6 +13,7 @@ import {
 } from '../handlers';
 import { recipientsOf } from '../letters';
 import { notificationsOf } from '../newsfeed/notifications';
+import { refuseToBringBack } from '../protection/removed-people';
 import { refuseToAddChildToAdults } from '../protection/teams-of-adults';
 import { isMissingId, matchesId } from '../record-access';
 import type { Member, TeamRole, World } from '../world';
@@ -50,6 +51,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     if (!isInvited && !previousRole) {
       refuseToAddChildToAdults(session, member, teamId);
     }
+    refuseToBringBack(session, [member.userAccountId], [teamId]);
     // A parent who was added to the team for a child can also become a player.
     const isGuardianWhoWillPlay = previousRole?.name === 'Guardian' && !!existingRole?.isPlayer;
     const joinsByInvitation = isInvited && (!previousRole || isGuardianWhoWillPlay);

@@ -1,5 +1,5 @@
 import { teamEmailName } from '@common/mail-name';
-import { guardianIdsOf } from '@common/members';
+import { guardianIdsOf, normalisedBirthday } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type {
@@ -14,6 +14,7 @@ import { areaState } from '../area-state';
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
 import { createDemoSeasons } from '../payments/products/seasons';
+import { isSamePerson } from '../registration/same-person';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import { type Account, type Member, type Team, type World } from '../world';
 
@@ -285,6 +286,29 @@ export function createDemoAddress({ addressId, roles, club }: Member): Partial<C
 /** Makes up the id that a member has on the website Play-Cricket. */
 export const playCricketId = (addressId: number) => 6_000_000 + addressId;
 
+/**
+ * The club’s record of somebody who was removed before. People who come back with another account are found by their name
+ * and birthday.
+ */
+export function findFormerRecord(
+  world: World,
+  club: string,
+  account: Account,
+): ServerOnly<Contact> | undefined {
+  const { userAccountId, dob } = account;
+  const formerRecords = directoryOf(world).formerMembers.get(club);
+  const ownRecord = formerRecords?.get(userAccountId);
+  if (ownRecord || !formerRecords || !normalisedBirthday(dob)) return ownRecord;
+
+  const joined = world.membership(club, userAccountId)?.joined ?? Date.now();
+  const person = { ...account, dateOfBirth: dob ?? '' };
+  return [...formerRecords.values()].find((record) => {
+    // If somebody was in the club twice, a record was removed while they stayed.
+    const hadLeftBefore = record.deleted <= joined;
+    return hadLeftBefore && !!normalisedBirthday(record.dob) && isSamePerson(record, person);
+  });
+}
+
 /** Restores the date on which a returning member first joined the club. */
 export function restoreFirstJoined(world: World, member: Member): void {
   const formerContact = directoryOf(world).formerMembers.get(member.club)?.get(member.userAccountId);
@@ -301,21 +325,23 @@ export function formerGuardianIdsOf(world: World, club: string, account: Account
 }
 
 /**
- * Returns what still applies when a former member comes back: refused consents, emails that the member has turned off,
- * and whether there is medical information.
+ * Returns what still applies when a former member comes back: the club’s notes, which may say why they left, refused
+ * consents, emails that the member has turned off, and whether there is medical information.
  */
 export function addressFieldsFromFormerMembership(
   world: World,
   club: string,
   userAccountId: number,
 ): Partial<ContactAddress> {
-  const formerContact = directoryOf(world).formerMembers.get(club)?.get(userAccountId);
+  const account = world.accounts.get(userAccountId);
+  const formerContact = account && findFormerRecord(world, club, account);
   if (!formerContact) return {};
 
-  const { photoPermission, publicationConsent, hasMedicalData } = formerContact.address;
+  const { notes, photoPermission, publicationConsent, hasMedicalData } = formerContact.address;
   const { stopBrivelMailTimestamp, stopBrivelNewMessageTimestamp } = formerContact.address;
   const { stopBrivelSummaryEmailTimestamp, stopEventPrompts } = formerContact.address;
   return {
+    ...(notes && { notes }),
     ...(photoPermission === false && { photoPermission }),
     ...(publicationConsent === false && { publicationConsent }),
     ...(hasMedicalData && { hasMedicalData }),

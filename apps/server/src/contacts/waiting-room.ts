@@ -7,6 +7,7 @@ import { removeFromFutureEvents } from '../events/leaving-team';
 import { refuseUnless, type Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
+import { isBroughtBackByCoach, refuseToBringBack } from '../protection/removed-people';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { addGuardiansToAllTeams } from './joining-team';
@@ -29,7 +30,12 @@ export interface WaitingRoomDecision {
 }
 
 /** Finds out from the changed fields what was decided about the member. Refuses decisions that aren’t possible. */
-export function readDecision({ session, contact, allowedFields }: AddressChange): WaitingRoomDecision {
+export function readDecision({
+  session,
+  member,
+  contact,
+  allowedFields,
+}: AddressChange): WaitingRoomDecision {
   const { waitingData: previousData } = contact.address;
   const newData = allowedFields.waitingData;
   const wasWaiting = isWaiting(contact);
@@ -42,10 +48,24 @@ export function readDecision({ session, contact, allowedFields }: AddressChange)
   const hasEverWaited = !!(newData ?? previousData);
   const isPutBack = !wasWaiting && hasEverWaited && allowedFields.acceptedById === 0;
 
+  if (isAccepted) {
+    refuseToAcceptRemovedPeople(session, member);
+  }
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
   // Another administrator may have accepted the member a moment ago. Then the member can’t be declined any more.
   refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is already in the club`);
   return { isAccepted, isDeclined, isPutBack, isReconsidered };
+}
+
+/** Lets only administrators accept somebody who was removed before, or whose guardian was. */
+function refuseToAcceptRemovedPeople(
+  session: Session,
+  { userAccountId, namedGuardianIds, roles, waiting }: Member,
+): void {
+  const requestedTeamIds = waiting?.teamId ? [waiting.teamId] : [];
+  const teamIds = [...requestedTeamIds, ...roles.map(({ teamId }) => teamId)];
+  const guardianIds = namedGuardianIds.filter((id) => session.world.membership(session.club, id));
+  refuseToBringBack(session, [userAccountId, ...guardianIds], teamIds);
 }
 
 /** Moves the member into or out of the waiting room, and completes the fields that will be stored. */
@@ -56,6 +76,7 @@ export function applyDecision(change: AddressChange, decision: WaitingRoomDecisi
   }
   if (decision.isAccepted) {
     allowedFields.waitingData ??= contact.address.waitingData;
+    member.isBackThroughCoach = isBroughtBackByCoach(session, member.userAccountId);
     delete member.waiting;
   }
   if (decision.isPutBack) {

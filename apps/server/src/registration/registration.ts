@@ -17,6 +17,7 @@ import { reportNameOfOfficer } from '../contacts/taken-names';
 import { inviteToFutureEvents } from '../events/joining-team';
 import { refuseUnless, Session } from '../handlers';
 import type { Sender } from '../letters';
+import { wasRemoved } from '../protection/removed-people';
 import {
   accountWithEmail,
   accountWithNumber,
@@ -294,7 +295,12 @@ export class Registration {
       this.addParents(account, guardianIds);
     }
 
-    const skipsWaitingRoom = !this.usesWaitingRoom || (isChild && this.mayChildrenSkipWaitingRoom(family));
+    // Even in a club without a waiting room, adults who were removed before have to wait, and so do their children.
+    const areGuardiansWaiting =
+      isChild && guardianIds.length > 0 && guardianIds.every((id) => this.memberWithId(id)?.waiting);
+    const skipsWaitingRoom = this.usesWaitingRoom
+      ? isChild && this.mayChildrenSkipWaitingRoom(family)
+      : !areGuardiansWaiting;
     const member = previousMember
       ? this.requestAgainIfDeclined(previousMember, chosenGroupIds)
       : this.addNewPlayer(player, isChild, skipsWaitingRoom);
@@ -581,10 +587,11 @@ export class Registration {
     const previousMember = this.memberWithId(userAccountId);
     if (previousMember) return this.requestAgainIfDeclined(previousMember);
 
+    const hasToWait = mustWait || wasRemoved(world, form.club, userAccountId);
     const requestedTeamId = role === 'Player' ? (teamIds[0] ?? 0) : 0;
     const waiting = { since: Date.now(), teamId: requestedTeamId, message: '' };
     // Former guardians don’t come back by themselves: a parent may have left them out of the form on purpose.
-    const member = world.joinClub(form.club, userAccountId, mustWait ? { waiting } : undefined);
+    const member = world.joinClub(form.club, userAccountId, hasToWait ? { waiting } : undefined);
     restoreFirstJoined(world, member);
     for (const teamId of teamIds) {
       world.assignToTeam(member, teamId, role);

@@ -86,6 +86,9 @@ export class WaitingDecisionService {
    * fails, it shows the error and returns false.
    */
   async mergeDuplicateChild(applicant: Contact, member: Contact): Promise<Contact[] | false> {
+    const isSure = await this.confirmRemovedAdults(applicant);
+    if (!isSure) return false;
+
     const guardianIds = guardianIdsOf(applicant, applicant.addressBookId);
     for (const guardianId of guardianIds) {
       const isLinked = await this.linkGuardian(guardianId, applicant, member);
@@ -145,9 +148,11 @@ export class WaitingDecisionService {
       const removedBefore = person && isWaiting(person) ? person.address.removedBefore : undefined;
       if (!person || !removedBefore || ageGroupOf(person) === 'under18') continue;
 
-      const details = { name: fullName(person), date: this.dates.toLocaleString(removedBefore) };
+      const { notes } = person.address;
+      const details = { name: fullName(person), date: this.dates.toLocaleString(removedBefore), notes };
       const text = (key: string) => this.language.text(`waitingRoom.removedBefore.${key}`, details);
-      const isSure = await this.alerts.confirm(text('title'), text('text'), text('yes'));
+      const explanation = text(notes ? 'notes' : 'text');
+      const isSure = await this.alerts.confirm(text('title'), explanation, text('yes'));
       if (!isSure) return false;
     }
     return true;

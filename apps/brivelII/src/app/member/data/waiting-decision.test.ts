@@ -57,7 +57,7 @@ it('doesn’t accept a guardian whom the club has declined together with the chi
   expect([laila.waiting, karim.waiting]).toEqual([undefined, waiting]);
 });
 
-it('asks before it accepts a father whom the club has removed', async () => {
+it('asks before it accepts a father whom the club has removed, also if he has registered a child again', async () => {
   vi.useFakeTimers();
   const world = new World();
   const { userAccountId } = world.personNamed('Rhys Quigley');
@@ -66,7 +66,12 @@ it('asks before it accepts a father whom the club has removed', async () => {
     { world, club },
     new Contacts(world, club).contactOf(world.membership(club, userAccountId)!),
   );
-  world.joinClub(club, userAccountId, { waiting: { since: 1, teamId: 0, message: '' } });
+  const waiting = { since: 1, teamId: 0, message: '' };
+  world.joinClub(club, userAccountId, { waiting });
+  const child = world.personNamed('Bilal Quigley');
+  const { firstName, lastName, dob } = child;
+  const { userAccountId: twinId } = world.addAccount({ firstName, lastName, dob, email: '' });
+  world.joinClub(club, twinId, { waiting, namedGuardianIds: [userAccountId] });
   const device = await signIn('Gwenllian Prys-Abercrombie', { world });
   device.enter(club);
   await vi.advanceTimersByTimeAsync(6000);
@@ -75,6 +80,11 @@ it('asks before it accepts a father whom the club has removed', async () => {
   const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
   expect(await TestBed.inject(WaitingDecisionService).decide(father!, 'accept')).toBe(false);
   expect(confirm).toHaveBeenCalledOnce();
+  const book = TestBed.inject(AddressBookService);
+  const [twin] = await book.getMissingContact(twinId);
+  const member = book.getContactSync(child.userAccountId);
+  expect(await TestBed.inject(WaitingDecisionService).mergeDuplicateChild(twin!, member!)).toBe(false);
+  expect(world.membership(club, child.userAccountId)?.namedGuardianIds).not.toContain(userAccountId);
   expect(world.membership(club, userAccountId)?.waiting).toBeDefined();
 });
 

@@ -1,0 +1,97 @@
+import type { Method, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { defaultRoles } from '../contacts/state';
+import { requestSender } from '../testing/asking';
+import { registrationPerson, sendRegistration } from '../testing/registration';
+import { completeRequest } from '../testing/whole';
+import { World } from '../world';
+
+// Whoever was removed comes back only through an administrator, who reads why they left.
+
+const club = 'saltmarsh';
+const administrator = 'Gwenllian Prys-Abercrombie';
+const coachOfChildren = 'Oluwaseun Adébáyò-Fairweather';
+const managerOfMen = 'Mateusz Łuczak';
+const notes = 'Must not work with children';
+const refusal = 'This person was removed from the club. Please ask an administrator to add them again.';
+
+/** Removes Tomasz Quill from the club, after an administrator has made a note about him. */
+async function setUp() {
+  const world = new World();
+  const removedMan = world.personNamed('Tomasz Quill');
+  const send = requestSender(world);
+  const id = (name: string) => world.personNamed(name).userAccountId;
+  const ask = <M extends Method>(name: string, method: M, fields: object) =>
+    send(name, method, completeRequest(method, fields) as Request<M>);
+  const teamOf = (manager: string) =>
+    world.membership(club, id(manager))!.roles.find(({ isManager }) => isManager)!.teamId;
+  const targetUserAccountId = removedMan.userAccountId;
+  await ask(administrator, 'updateProfile', { targetUserAccountId, updateFields: { address: { notes } } });
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+
+  /** Registers the man again, with his account or a new one. Returns his account id. */
+  const registerAgain = (registrationLabelIds: number[] = [], { withNewAccount = false } = {}) => {
+    const { firstName, lastName, dob, email } = removedMan;
+    const account = withNewAccount
+      ? { email: 'new@people.example' }
+      : { email, userAccountId: targetUserAccountId, userHash: world.createCredential(targetUserAccountId) };
+    const player = registrationPerson(firstName, lastName, dob ?? '', { ...account, registrationLabelIds });
+    const { players } = sendRegistration(world, { registered: 'myself', players: [player], guardians: [] });
+    return players[0]!.userAccountId;
+  };
+  const accept = (name: string, userAccountId: number) =>
+    ask(name, 'updateProfile', {
+      targetUserAccountId: userAccountId,
+      updateFields: { address: { acceptedById: 1 } },
+    });
+  return { world, id, ask, teamOf, registerAgain, accept };
+}
+
+it.each([
+  ['with his account', { withNewAccount: false }, true],
+  ['with a new account', { withNewAccount: true }, true],
+  ['in a club that lets everybody else join at once', { withNewAccount: false }, false],
+])('shows administrators why a man was removed if he registers again %s', async (_, options, waitingRoom) => {
+  const { world, ask, registerAgain } = await setUp();
+  world.clubs.get(club)!.registrationSettings = { waitingRoom };
+  const userAccountId = registerAgain([], options);
+  const { waitingUsers } = await ask(administrator, 'waitingUsers', {});
+  const applicant = waitingUsers.find((member) => member.userAccountId === userAccountId);
+  expect(applicant?.address).toMatchObject({ notes, removedBefore: expect.any(Number) });
+});
+
+it('lets only an administrator accept a removed man into a team of children', async () => {
+  const { world, teamOf, registerAgain, accept } = await setUp();
+  const userAccountId = registerAgain([teamOf(coachOfChildren)]);
+  await expect(accept(coachOfChildren, userAccountId)).rejects.toThrow(refusal);
+  expect(world.membership(club, userAccountId)?.waiting).toBeDefined();
+  await accept(administrator, userAccountId);
+  expect(world.membership(club, userAccountId)?.waiting).toBeUndefined();
+});
+
+it('lets only an administrator accept the child of a removed man', async () => {
+  const { world, teamOf, accept } = await setUp();
+  const { userAccountId, firstName, lastName, email, dob } = world.personNamed('Tomasz Quill');
+  const account = { email, userAccountId, userHash: world.createCredential(userAccountId) };
+  const birthday = `01/01/${new Date().getFullYear() - 11}`;
+  const registrationLabelIds = [teamOf(coachOfChildren)];
+  const { players } = sendRegistration(world, {
+    players: [registrationPerson('Ben', lastName, birthday, { registrationLabelIds })],
+    guardians: [registrationPerson(firstName, lastName, dob ?? '', account)],
+  });
+  const childId = players[0]!.userAccountId;
+  await expect(accept(coachOfChildren, childId)).rejects.toThrow(refusal);
+  await accept(administrator, childId);
+});
+
+it('lets a manager accept him into a team of men, from where no coach can take him to the children', async () => {
+  const { world, ask, teamOf, registerAgain, accept } = await setUp();
+  const userAccountId = registerAgain([teamOf(managerOfMen)]);
+  await accept(managerOfMen, userAccountId);
+  expect(world.membership(club, userAccountId)?.waiting).toBeUndefined();
+
+  const { clubRoleId } = defaultRoles.find(({ name }) => name === 'Manager')!;
+  const place = { targetUserId: userAccountId, contactLabelId: teamOf(coachOfChildren), clubRoleId };
+  await expect(ask(coachOfChildren, 'labelUser', place)).rejects.toThrow(refusal);
+  await ask(administrator, 'labelUser', place);
+});
