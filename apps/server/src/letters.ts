@@ -26,6 +26,12 @@ export const freeTextLetter: LetterTemplate<LetterText> = {
   es: (written) => written,
 };
 
+/** Stands below a link with which its reader acts for a member without signing in. */
+export const personalLinkNote: Record<Language, string> = {
+  en: 'This link is only for you. Please don’t pass it on: whoever opens it can answer in your name.',
+  es: 'Este enlace es solo para ti. No se lo pases a nadie: quien lo abra puede responder en tu nombre.',
+};
+
 /** Formats days, times, amounts and lists of names in the language of a letter. */
 export class LocaleFormatter {
   private readonly locale: string;

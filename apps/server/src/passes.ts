@@ -50,6 +50,24 @@ const websiteMethods: Method[] = [
   'getAllClubSeasons',
 ];
 
+/**
+ * Methods with which members write to others or agree to something. An administrator can’t use them in the name of
+ * another member, because everybody would believe that the member did it.
+ */
+const personalMethods: Method[] = [
+  'createNewsfeedPost',
+  'savePostItem',
+  'publishNewsfeedPost',
+  'postComment',
+  'reactToPost',
+  'sendNotification',
+  'sendDirectMessage',
+  'sendEmailTemplate',
+  'cmSmartEmail',
+  'inviteEmails',
+  'recordConsent',
+];
+
 /** How long each kind of link is valid. People may open the registration form weeks after the email, and again later. */
 const LIFETIMES_MS = { registration: 60 * DAY_MS, assume: HOUR_MS, link: 15 * MINUTE_MS };
 
@@ -67,6 +85,10 @@ export const createPass = (
 /** Whether the pass is for a person. Other passes are for pages that show the same to everybody. */
 export const isPersonalPass = ({ purpose }: Pass): boolean =>
   purpose === 'registration' || purpose === 'assume';
+
+/** Whether an administrator who sees the app as another member would write or agree to something in their name. */
+export const wouldSpeakForOther = ({ purpose }: Pass, method: string): boolean =>
+  purpose === 'assume' && personalMethods.includes(method as Method);
 
 /** Whether a request to this method may use the pass. */
 export function doesPassAllow(

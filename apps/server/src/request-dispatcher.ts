@@ -4,7 +4,7 @@ import type { Envelope, Frame } from '@common/wire/wire';
 import { areas } from './areas';
 import { runInBackground } from './background';
 import { audienceOf, Refusal, refuseUnless, Session } from './handlers';
-import { doesPassAllow } from './passes';
+import { doesPassAllow, wouldSpeakForOther } from './passes';
 import { checkedForm, checkedRequest } from './shapes';
 import type { Pass, World } from './world';
 
@@ -188,6 +188,7 @@ export class RequestDispatcher {
   }
 
   private checkPass(pass: Pass, method: string, club: string): void {
+    refuseUnless(!wouldSpeakForOther(pass, method), 'You can’t do this in somebody else’s name');
     const handler = this.handlers.get(method);
     const audience = handler && audienceOf(handler);
     const isAllowed = doesPassAllow(pass, method, club, audience);

@@ -176,7 +176,10 @@ export interface Pass {
   club: string;
   /** Without a purpose, the pass belongs to a page that shows the club’s calendar or one event to everybody. */
   purpose?: Purpose;
-  /** The person who received the link: the member or a guardian. */
+  /**
+   * The person who received the link: the member, a guardian, or the officer who created it to act for the member. What
+   * somebody confirms with the link is stored in the name of this person.
+   */
   recipientId?: number;
   /** The only event that may be drawn, with its players. */
   eventFixtureId?: number;

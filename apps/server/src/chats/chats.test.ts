@@ -9,7 +9,7 @@ import { calendarOf } from '../events/state';
 import { RequestDispatcher } from '../request-dispatcher';
 import { storageOf } from '../shared/storage';
 import { completeRequest } from '../testing/whole';
-import { World } from '../world';
+import { type Member, World } from '../world';
 import { chatsOf } from './state';
 
 function server() {
@@ -163,6 +163,29 @@ it('shows a deleted message only to its sender and the administrators', async ()
   expect(await text('Noor Haddad')).toBe('');
   expect(await text('Wren Ito')).toBe(own?.message);
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
+});
+
+it('lets the team’s coach delete a message in its chat, which only the writer’s family can still read', async () => {
+  const { ask, world } = server();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+  const isInTeam = ({ roles }: Member) => roles.some((role) => role.teamId === teamId);
+  const teamIds = world
+    .members('saltmarsh')
+    .filter(isInTeam)
+    .map(({ userAccountId }) => userAccountId);
+  const labels = [{ contactLabelId: teamId }];
+  const { record } = chatsOf(world).startChat('saltmarsh', teamIds, { conversationType: 'Group', labels });
+  const { conversationId, conversationHash } = record;
+  const key = { conversationId, conversationHash };
+  const message = 'Who smells worst?';
+  const { conversationMessageId } = await ask('Carys Abara', 'sendMessage', { ...said, ...key, message });
+
+  const asked = { ...key, conversationMessageId };
+  expect(await ask('Harriet Marsh', 'deleteMessage', asked)).toContain('your own');
+  await ask('Zac Rossi', 'deleteMessage', asked);
+  const readers = ['Zac Rossi', 'Carys Abara', 'Ade Abara', 'Mei Marsh', 'Harriet Marsh'];
+  const texts = readers.map(async (name) => (await ask(name, 'getConversationMessage', asked)).message);
+  expect(await Promise.all(texts)).toEqual([message, message, message, '', '']);
 });
 
 it('shows only the sender of a broadcast who has read it', async () => {

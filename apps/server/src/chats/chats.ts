@@ -540,18 +540,33 @@ export class Chats {
   /**
    * Returns a message as this person may see it. The text of a deleted message is only sent to the person who deleted
    * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
-   * message as soon as the child has read it.
+   * message as soon as the child has read it. If a manager has deleted it, its writer and the writer’s guardians can
+   * still read it, too.
    */
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
     const isReadingAlong = () => hasChosenMembers(chat) && this.guardians.isNeededGuardian(chat, userId);
     const canReadText =
-      !isDeletedMessage(message) || message.deletorId === userId || isAdministrator() || isReadingAlong();
+      !isDeletedMessage(message) ||
+      message.deletorId === userId ||
+      this.hasLostMessage(chat, message, userId) ||
+      isAdministrator() ||
+      isReadingAlong();
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
 
     const broadcast = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
     return broadcast ? { ...message, broadcastConversationMessage: sendableMessage(broadcast) } : message;
+  }
+
+  /** Whether somebody else has deleted a message of this person, or of a child whose guardian they are. */
+  private hasLostMessage(chat: Chat, message: ConversationMessage, userId: number): boolean {
+    const { userAccountId: writerId, deletorId } = message;
+    if (deletorId === writerId) return false;
+
+    const isByChoice = hasChosenMembers(chat);
+    const guardianIds = this.guardians.guardianIdsReadingAlong(chat.club, writerId, { isByChoice });
+    return writerId === userId || guardianIds.includes(userId);
   }
 
   /** The copies of a message that was sent to many people, each with its conversation. */

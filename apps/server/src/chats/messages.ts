@@ -14,6 +14,7 @@ import {
 import { haveCheckedIn } from '../check-in/rights';
 import { reachableMembersAmong } from '../contacts/record-access';
 import { support } from '../demo/clubs';
+import { calendarOf, isEventManager } from '../events/state';
 import { withoutMutedMembers } from '../events/tell';
 import {
   allow,
@@ -105,8 +106,7 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const { world, userId, club } = session;
     const message = findVisibleMessage(session, access, conversationMessageId);
     const isOwn = message.userAccountId === userId;
-    const isAdministrator = !!world.membership(chat.club, userId)?.isAdministrator;
-    refuseUnless(isOwn || isAdministrator, 'You can only delete your own messages');
+    refuseUnless(isOwn || canModerate(session, chat), 'You can only delete your own messages');
 
     if (!isDeletedMessage(message)) {
       markAsDeleted(access, message, session);
@@ -378,6 +378,21 @@ const createReply = (message: StoredMessage): SentMessage => ({
   sentTimestamp: message.sentTimestamp,
   attachments: message.attachments,
 });
+
+/**
+ * Whether somebody may delete what others have written in a conversation. Administrators may, and so may managers in the
+ * chats of their teams and matches.
+ */
+function canModerate({ world, userId }: Session, { club, record }: Chat): boolean {
+  const isAdministrator = !!world.membership(club, userId)?.isAdministrator;
+  const managesTeam = !!record.labels?.some(({ contactLabelId }) =>
+    world.canManageTeam(club, userId, contactLabelId),
+  );
+  if (isAdministrator || managesTeam) return true;
+
+  const match = record.eventFixtureId && calendarOf(world, club).events.get(record.eventFixtureId);
+  return !!match && isEventManager({ world, club }, match, userId);
+}
 
 type BroadcastRequest = HandlerRequest<'sendMessageMkII'>;
 

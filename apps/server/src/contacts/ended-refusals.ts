@@ -37,7 +37,7 @@ export function reportEndedRefusal(
   member: Member,
   previousAddress: Partial<ContactAddress> | undefined,
 ): void {
-  const { world, club, userId } = session;
+  const { world, club, actingUserId } = session;
   const endedRefusals = [hasRefusedPhotos, hasRefusedToBeNamed].filter((hasRefused) =>
     hasRefused({ address: previousAddress }),
   );
@@ -51,12 +51,12 @@ export function reportEndedRefusal(
     if (!isAnyEnded()) return;
 
     const details = {
-      changedBy: safeName(fullName(world.personIn(club, userId) ?? {})),
+      changedBy: safeName(fullName(world.personIn(club, actingUserId) ?? {})),
       member: safeName(world.personIn(club, member.userAccountId)?.firstName ?? ''),
     };
     // The letter comes from the club, so it also reaches a parent who has blocked the other one.
     for (const reader of recipientsOf({ world, club, userId: 0 }, [member.userAccountId])) {
-      if (reader.id !== userId) {
+      if (reader.id !== actingUserId) {
         reader.send(endedRefusalLetter, details);
       }
     }

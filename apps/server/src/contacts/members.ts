@@ -380,7 +380,8 @@ export function issueOfficersPass(
     const officersSession = new Session(world, officerId, club);
     return isSupportUser || (areBothMembers && canOpenAppAs(officersSession, userAccountId, purpose));
   };
-  return world.issuePass({ ...createPass(purpose, userAccountId, club), isStillAllowed });
+  const pass = createPass(purpose, userAccountId, club);
+  return world.issuePass({ ...pass, recipientId: officerId, isStillAllowed });
 }
 
 /** Adds a member without a team to the group for new registrations, so that the club’s lists contain them. */

@@ -12,6 +12,7 @@ import {
   accountWithNumber,
   addressesAndNumbersOf,
   addressForCode,
+  firstAddressesOf,
   isConfirmedByOwner,
   needsGuardian,
   plainPhoneNumber,
@@ -217,13 +218,6 @@ function findConfirmingAddresses(
   const formerParents = findOthers(account.parentIds ?? []);
   return { addresses: firstAddressesOf(world, formerParents), areFormerParents: true };
 }
-
-/** The address at which we write to each of these people: one that they have confirmed, if possible. */
-const firstAddressesOf = (world: World, people: readonly Account[]): string[] =>
-  people.flatMap((person) => {
-    const [address] = addressesAndNumbersOf(person);
-    return address ? addressForCode(world, person, address) : [];
-  });
 
 /** Changes somebody’s own address or numbers. Returns true if the change has to be confirmed first. */
 function changeOwnSignIn(session: Session, account: Account, changes: SignInDetails): boolean {

@@ -52,6 +52,10 @@ export function readDecision({
     refuseToAcceptRemovedPeople(session, member);
   }
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
+  refuseUnless(
+    !isPutBack || !isOnlyGuardianOfAcceptedChild(session, member),
+    'A child in the club has no other guardian. Move the child to the waiting room first, or add another guardian.',
+  );
   // Another administrator may have accepted the member a moment ago. Then the member can’t be declined any more.
   refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is already in the club`);
   return { isAccepted, isDeclined, isPutBack, isReconsidered };
@@ -66,6 +70,15 @@ function refuseToAcceptRemovedPeople(
   const teamIds = [...requestedTeamIds, ...roles.map(({ teamId }) => teamId)];
   const guardianIds = namedGuardianIds.filter((id) => session.world.membership(session.club, id));
   refuseToBringBack(session, [userAccountId, ...guardianIds], teamIds);
+}
+
+/** Whether nobody else would hear of a child’s matches and trainings if this member had to wait again. */
+function isOnlyGuardianOfAcceptedChild({ world, club }: Session, { userAccountId }: Member): boolean {
+  return world
+    .members(club)
+    .some(
+      ({ guardianIds, waiting }) => !waiting && guardianIds.length === 1 && guardianIds[0] === userAccountId,
+    );
 }
 
 /** Moves the member into or out of the waiting room, and completes the fields that will be stored. */

@@ -436,7 +436,10 @@ function sendNewsOfSavedEvent(
     });
   }
   if (removedUserIds.length) {
-    sendEventNews(view, session, previousEvent, 'withdrawn', { userIds: removedUserIds });
+    sendEventNews(view, session, previousEvent, 'withdrawn', {
+      userIds: removedUserIds,
+      paidAmountOf: createPaidAmountLookup(session, previousEvent),
+    });
   }
 }
 
@@ -650,10 +653,13 @@ function sendCancellationNews(
 }
 
 /**
- * Returns a function that says how much the readers of a letter have paid for a cancelled event. If they have paid
- * something, the letter mentions a refund.
+ * Returns a function that says how much the readers of a letter have paid for an event that they can’t go to. If they
+ * have paid something, the letter mentions a refund.
  */
-function createPaidAmountLookup({ world, club, clubRecord }: Session, { eventFixtureId }: StoredEvent) {
+export function createPaidAmountLookup(
+  { world, club, clubRecord }: Session,
+  { eventFixtureId }: StoredEvent,
+) {
   const paidInvoices = ledgerOf(world)(club).findInvoices(
     (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
   );

@@ -23,7 +23,13 @@ import { refuseLongList } from '../shapes';
 import { stringOrEmpty } from '../values';
 import type { Member } from '../world';
 import { removeFromEventChat } from './event-chats';
-import { markQuestionsAsRead, nextEditedDate, removeFromCalendars, userIdsWithEvent } from './events';
+import {
+  createPaidAmountLookup,
+  markQuestionsAsRead,
+  nextEditedDate,
+  removeFromCalendars,
+  userIdsWithEvent,
+} from './events';
 import {
   notifyFamilyOfChangedAnswer,
   notifyOfAnswer,
@@ -84,7 +90,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isNewsForManagers(view, session, event, invitee, responseType)) {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
     }
-    if (isNewsForFamily(event, invitee, responseType)) {
+    if (isNewsForFamily(session, event, invitee, responseType)) {
       notifyFamilyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
     }
     const changedInvitee: EventUser = {
@@ -175,9 +181,11 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     const eventUser = view.findInvitee(event, targetUserAccountId);
     const removedUserIds = [eventUser.userAccountId];
     view.calendar.uninvite(event, removedUserIds);
-    const isExpected = isSelected(eventUser) || ['Yes', 'Maybe'].includes(eventUser.responseType ?? '');
-    if (isExpected) {
-      sendEventNews(view, session, event, 'withdrawn', { userIds: removedUserIds });
+    if (isExpectedToCome(view, event, eventUser)) {
+      sendEventNews(view, session, event, 'withdrawn', {
+        userIds: removedUserIds,
+        paidAmountOf: createPaidAmountLookup(session, event),
+      });
     }
     announceNewInvitees(view, session, markAsEdited(view, event), removedUserIds);
     return { eventUser };
@@ -289,14 +297,30 @@ function isNewsForManagers(
   return isNotified && hasChanged;
 }
 
-/** Whether an answer that the family has already given is changed. */
+/**
+ * Whether an answer that the family has already given is changed. It is also news if somebody else says “No” before the
+ * family has answered, because the child may then miss the event.
+ */
 function isNewsForFamily(
+  session: Session,
   event: StoredEvent,
-  { responseType: previousAnswer }: EventUser,
+  { userAccountId, responseType: previousAnswer }: EventUser,
   newAnswer: EventUser['responseType'],
 ): boolean {
   const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
-  return hasChanged && isUpcoming(event);
+  const isDeclinedByOther = !previousAnswer && newAnswer === 'No' && !session.canActFor(userAccountId);
+  return (hasChanged || isDeclinedByOther) && isUpcoming(event);
+}
+
+/** Whether somebody who is removed from an event probably wanted to come, and so has to know about it. */
+function isExpectedToCome({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
+  const hasAnswered = ['Yes', 'Maybe'].includes(invitee.responseType ?? '');
+  if (hasAnswered || isSelected(invitee)) return true;
+
+  const paidAt = soldPlacesByEvent(calendar)
+    .get(event.eventFixtureId)
+    ?.paymentTimes.get(invitee.userAccountId);
+  return !!paidAt;
 }
 
 /** Invites a member to an event. Members of other teams are invited as guests. */

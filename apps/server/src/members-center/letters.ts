@@ -1,4 +1,4 @@
-import type { Language, LetterTemplate, RecipientDetails } from '../letters';
+import { type Language, type LetterTemplate, personalLinkNote, type RecipientDetails } from '../letters';
 
 interface Invitation extends RecipientDetails {
   /** The name of the person who sends the invitation. */
@@ -56,7 +56,7 @@ const createInvitation =
     if (isTextMessage) return { subject: '', text: `${createTextMessage(from, club)} ${link}` };
 
     const action = isForReader ? details : detailsOf(children.join(', '));
-    const lines = [hello(name), first(club), second, `${action}: ${link}`];
+    const lines = [hello(name), first(club), second, `${action}: ${link}`, personalLinkNote[language]];
     return { subject: createSubject(club), text: lines.join('\n\n') };
   };
 
@@ -85,7 +85,7 @@ const createCustomEmail = (language: Language) => (values: CustomEmail) => {
   const { name, subject, paragraphs, link, asks, isForReader, children } = values;
   const texts = invitationTexts[language];
   const action = isForReader ? texts[asks] : texts[`${asks}Of`](children.join(', '));
-  const lines = [texts.hello(name), ...paragraphs, `${action}: ${link}`];
+  const lines = [texts.hello(name), ...paragraphs, `${action}: ${link}`, personalLinkNote[language]];
   return { subject, text: lines.join('\n\n') };
 };
 

@@ -3,6 +3,7 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { issueOfficersPass } from '../contacts/members';
 import { notificationsOf } from '../newsfeed/notifications';
+import { questionsOfClub } from '../registration/questions';
 import { joinMoreTeams } from '../registration/team-requests';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
@@ -54,6 +55,12 @@ function setUp() {
     return userData[0]?.identifier ?? '';
   };
   return { world, id, ask, askWithLink, giveRole, createLink };
+}
+
+/** The credential in the link of the last email. */
+function findFormLink({ outbox }: World): string {
+  const [, reversedHash = ''] = /\/reg\/saltmarsh\/\d+\/([\w-]+)/.exec(outbox.letters.at(-1)!.text) ?? [];
+  return [...reversedHash].reverse().join('');
 }
 
 const fullAdministrator: ClubAccesses = { roleRef: '', access: { isAdmin: true } };
@@ -118,14 +125,53 @@ it('ends a guardian’s link to a child’s form when the guardian is removed, a
     paragraphs: ['Please check them.'],
     isSeasonOptIn: false,
   });
-  const [, reversedHash = ''] =
-    /\/reg\/saltmarsh\/\d+\/([\w-]+)/.exec(world.outbox.letters.at(-1)!.text) ?? [];
-  const link = [...reversedHash].reverse().join('');
+  const link = findFormLink(world);
   await ask(founder, 'deleteContact', { targetUserAccountId: id(officer) });
   expect((await askWithLink(link, 'initUser')).user.userAccountId).toBe(id(child));
 
   await ask(founder, 'deleteUserRelation', { guardianUserId: id(mother), dependantUserId: id(child) });
   await expect(askWithLink(link, 'initUser')).rejects.toThrow('Please sign in again');
+});
+
+it('doesn’t let an administrator write or give consent in the name of a member whose app she sees', async () => {
+  const { id, ask, askWithLink, giveRole, createLink } = setUp();
+  await giveRole(officer, fullAdministrator);
+  const link = await createLink(mother, 'assume');
+  const { newsfeedPosts = [] } = await ask(mother, 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const attempts = [
+    askWithLink(link, 'createNewsfeedPost', {}),
+    askWithLink(link, 'postComment', { newsfeedPostId, comment: 'I am leaving this club' }),
+    askWithLink(link, 'sendNotification', { userAccountIds: [id(child)] }),
+    askWithLink(link, 'recordConsent', { client: 'Kestro', targetUserAccountId: id(mother) }),
+  ];
+  for (const attempt of attempts) {
+    await expect(attempt).rejects.toThrow('in somebody else’s name');
+  }
+});
+
+it('names the person who received a link as the one who has confirmed something with it', async () => {
+  const { world, id, ask, askWithLink, giveRole, createLink } = setUp();
+  await giveRole(officer, fullAdministrator);
+  const question = questionsOfClub(world, club).find(({ type }) => type === 'DECLARATION')!;
+  const confirmWith = async (link: string) => {
+    // The app suggests the account that the link opens.
+    const value = { userAccountId: id(child), booleanValue: true, userValue: id(mother) };
+    const reply = await askWithLink(link, 'answerRegistrationOption', {
+      registrationOption: { ...question, value },
+    });
+    return reply.registrationOption.value?.userValue;
+  };
+  expect(await confirmWith(await createLink(mother, 'assume'))).toBe(id(officer));
+  expect(await confirmWith(await createLink(child, 'registration'))).toBe(id(officer));
+
+  const emailToMother = {
+    userAccountIds: [id(child)],
+    subject: 'Your details',
+    paragraphs: ['Please check.'],
+  };
+  await ask(officer, 'inviteEmails', { ...emailToMother, isSeasonOptIn: false });
+  expect(await confirmWith(findFormLink(world))).toBe(id(mother));
 });
 
 it.each([

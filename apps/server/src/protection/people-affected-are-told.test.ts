@@ -1,12 +1,13 @@
 import { ProductType } from '@common/product-type';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
+import type { CodeProof } from '@common/wire/sign-up';
 import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, onTestFinished, vi } from 'vitest';
 import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
-import { Session } from '../handlers';
+import { type PathRequest, Session } from '../handlers';
 import { notificationsOf } from '../newsfeed/notifications';
 import { paths } from '../payments/accounts/handlers';
 import { ledgerOf, statementsOf } from '../payments/invoices/ledger';
@@ -14,6 +15,7 @@ import { createInvoices } from '../payments/invoices/making';
 import { shopOf } from '../payments/products/shop';
 import { questionsOfClub } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
+import { qrPaths } from '../sign-up/qr';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
 import { type Member, World } from '../world';
@@ -171,7 +173,95 @@ it.each<[string, { dueIn?: number; paidAgo?: number; isReturned?: boolean }, str
   expect(newsForPayer()).toEqual(expectedNews ? [expectedNews] : []);
 });
 
-it('tells somebody with a ticket for another team’s event that it is cancelled, and shows it in their calendar', async () => {
+it.each([
+  ['deletes the invoice', 'deleteStripeInvoice'],
+  ['reduces it to nothing', 'editInvoice'],
+] as const)(
+  'asks a member whether she has got her money back if the treasurer undoes her payment and %s',
+  async (_, method) => {
+    const { world, ask, charge, findProduct } = await setUpClub();
+    const payer = 'Noor Haddad';
+    const [invoice] = await charge(await findProduct('Club hoodie'), payer, { by: treasurer });
+    const { stripeInvoiceId } = invoice!;
+    await ask(treasurer, 'markCashPayment', { stripeInvoiceId });
+    const paidTimestamp = Date.now() - HOUR_MS;
+    ledgerOf(world)(club).changeInvoice(stripeInvoiceId, { paidTimestamp }, { userId: 0 });
+
+    const newEmails = watchEmails(world);
+    await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+    expect(newEmails()).toEqual([]);
+    const nothing = { amount: 0, amountCash: 0, notes: '' };
+    await ask(treasurer, method, { stripeInvoiceId, ...nothing });
+    expect(newEmails()).toEqual([
+      { to: world.personNamed(payer).email, text: expect.stringContaining('If you haven’t, please tell') },
+    ]);
+  },
+);
+
+it('tells a girl and her mother that a computer was signed in with the girl’s phone, and lets them log it out', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [girl, mother] = ['Mei Marsh', 'Harriet Marsh'];
+  const logins: string[] = [];
+  world.sendPush = ({ data }) => logins.push((data as { targetUser: CodeProof }).targetUser.userHash);
+  Object.assign(world.personNamed(girl), { email: 'mei@marsh.example' });
+  const newEmails = watchEmails(world);
+  await ask(girl, 'qrLogin', { qrId: 'laptop' });
+  const emails = newEmails();
+  expect(emails.map(({ to }) => to)).toEqual(['mei@marsh.example', world.personNamed(mother).email]);
+
+  const [credential = ''] = logins;
+  expect(world.ownerOf(credential)).toBe(id(girl));
+  const subpath = emails[1]!.text.split('/').at(-1);
+  const openPage = (method: 'GET' | 'POST') =>
+    qrPaths(world)[`${method} /brivel/computer/logOut/`]!({ subpath, language: 'en' } as PathRequest);
+  openPage('GET');
+  expect(world.ownerOf(credential)).toBe(id(girl));
+  openPage('POST');
+  expect(world.ownerOf(credential)).toBe(0);
+});
+
+it('tells a child’s parents if the coach says “No” for the child before they have answered', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [child, mother, coach] = ['Sami Haddad', 'Noor Haddad', 'Oluwaseun Adébáyò-Fairweather'];
+  const calendar = calendarOf(world, club);
+  const event = [...calendar.events.values()].find(
+    (other) => other.startDate > Date.now() + DAY_MS && calendar.inviteesOf(other).has(id(child)),
+  )!;
+  const invitees = calendar.inviteesOf(event);
+  invitees.set(id(child), { ...invitees.get(id(child))!, responseType: null });
+  const { eventFixtureId } = event;
+  const answer = (name: string, responseType: 'Yes' | 'No' | null) =>
+    ask(name, 'respondToEvent', { eventFixtureId, targetUserAccountId: id(child), responseType });
+  const countNews = () =>
+    notificationsOf(world)
+      .visibleFor(id(mother))
+      .filter(({ interactionType }) => interactionType.name === 'edited').length;
+  const countBefore = countNews();
+  await answer(mother, 'No');
+  await answer(mother, null);
+  expect(countNews()).toBe(countBefore);
+  await answer(coach, 'No');
+  expect(countNews()).toBe(countBefore + 1);
+});
+
+it('keeps a mother in the club as long as nobody else would hear of her daughter’s matches', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [mother, daughter] = ['Grace Park', 'Imogen Park'];
+  const putBack = (name: string) =>
+    ask(administrator, 'updateProfile', {
+      targetUserAccountId: id(name),
+      updateFields: { address: { acceptedById: 0, waitingData: { registered: Date.now() } } },
+    });
+  await expect(putBack(mother)).rejects.toThrow('no other guardian');
+  await putBack(daughter);
+  await putBack(mother);
+  expect(world.membership(club, id(mother))?.waiting).toBeDefined();
+});
+
+it.each([
+  ['it is cancelled', 'cancelEventFixture'],
+  ['they are no longer invited', 'removeEventFixtureUser'],
+] as const)('tells somebody with a ticket for another team’s event that %s', async (_, method) => {
   const { world, id, ask, save, clubSeasonId } = await setUpClub();
   const buyer = 'Noor Haddad';
   const { events } = calendarOf(world, club);
@@ -210,7 +300,7 @@ it('tells somebody with a ticket for another team’s event that it is cancelled
   expect(await hasInCalendar()).toBe(true);
 
   const newEmails = watchEmails(world);
-  await ask(administrator, 'cancelEventFixture', { eventFixtureId });
+  await ask(administrator, method, { eventFixtureId, targetUserAccountId: id(buyer) });
   const { email } = world.personNamed(buyer);
   expect(newEmails().filter(({ to }) => to === email)).toEqual([
     { to: email, text: expect.stringContaining('how to get your £10.00 back') },

@@ -254,6 +254,13 @@ export function addressForCode(world: World, account: Account, enteredAddress: s
   return confirmedAddress ?? enteredAddress;
 }
 
+/** The address at which we write to each of these people: one that they have confirmed, if possible. */
+export const firstAddressesOf = (world: World, people: readonly Account[]): string[] =>
+  people.flatMap((person) => {
+    const [address] = addressesAndNumbersOf(person);
+    return address ? addressForCode(world, person, address) : [];
+  });
+
 /** Whether a guardian has to act for somebody: for children, and for people of any age who can’t sign in. */
 export function needsGuardian(account: Account): boolean {
   const canSignIn = addressesAndNumbersOf(account).length > 0;

@@ -4,7 +4,7 @@ import type { Product, SentProduct } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
 import { removeFromTeam } from '../../contacts/roles';
-import { setUp, treasurer } from '../../testing/club-money';
+import { coach, setUp, treasurer } from '../../testing/club-money';
 import { clubAccountsOf } from '../accounts/club-accounts';
 import { ledgerOf } from './ledger';
 
@@ -214,4 +214,32 @@ it('does not put a member back on a team when the next instalment is paid or a p
   leave(herons);
   await pay(later);
   expect(isOn(herons)).toBe(true);
+});
+
+it('leaves it to the treasurer to change what a coach has to pay, except for what the coach has charged', async () => {
+  const { ask, charge, findProduct, id, plan } = await memberships();
+  const membership = await plan('Coaches');
+  const [fee] = await charge(membership, coach, { by: treasurer });
+  const hoodie = await findProduct('Club hoodie');
+  const { stripeInvoiceId } = fee!;
+  const noAmount = { stripeInvoiceId, amount: 0, amountCash: 0, notes: '' };
+  const attempts = [
+    ask(coach, 'deleteStripeInvoice', { stripeInvoiceId }),
+    ask(coach, 'editInvoice', noAmount),
+  ];
+  for (const attempt of attempts) {
+    await expect(attempt).rejects.toThrow('Only a treasurer can change');
+  }
+  const replacement = {
+    stripeInvoiceId,
+    stripeInvoiceProductId: hoodie.currentStripeInvoiceProductId,
+    targetUserAccountId: id(coach),
+    notifyUser: false,
+    livemode: true,
+  };
+  await expect(ask(coach, 'transferInvoicesProduct', replacement)).rejects.toThrow('of the same kind');
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+
+  const [ownCharge] = await charge(await findProduct('Match fee'), coach);
+  await ask(coach, 'deleteStripeInvoice', { stripeInvoiceId: ownCharge!.stripeInvoiceId });
 });

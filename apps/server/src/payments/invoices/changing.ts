@@ -9,6 +9,7 @@ import {
   isOwed,
   isPaid,
   isPastDue,
+  isPaymentReceived,
   receivingAccounts,
 } from '@common/invoices';
 import { isValidPrice, sumAmounts } from '@common/money';
@@ -53,11 +54,13 @@ import {
   canCollectFromAllBuyers,
   canCollectInvoice,
   isInOwnFamily,
+  isLeftToTreasurer,
+  OWN_DEBT_MESSAGE,
   refuseUnlessTreasurer,
   visibleInvoice,
   visibleInvoicesFor,
 } from './rights';
-import { notifyOfPaymentRequest } from './telling';
+import { notifyOfPaymentRequest, notifyOfRemovedPayment } from './telling';
 
 const MAX_NOTES_LENGTH = 2000;
 
@@ -91,12 +94,13 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     }
     const unpaidInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     withdrawIfBuyerWasDeclined(unpaidInvoice, session);
-    notifyOfUndonePayment(invoice, session);
+    reportUndonePayment(invoice, invoice.stripeInvoiceId, session);
     return { stripeInvoice: visibleInvoice(session, unpaidInvoice) };
   },
 
   editInvoice: ({ stripeInvoiceId, ...form }, session) => {
     const { ledger, invoice } = openInvoiceToCollect(stripeInvoiceId, session);
+    refuseUnless(!isLeftToTreasurer(session, invoice), OWN_DEBT_MESSAGE);
     const { amount, amountCash, notes } = mergeWithCurrentInvoice(form, invoice);
     // An invoice counts as paid if its amount was reduced to 0. The amount can still be changed, to correct a mistake.
     const wasReducedToZero = isWaivedInvoice(invoice);
@@ -116,6 +120,9 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     }
     const fields = editedFields(invoice, { amount, amountCash, notes });
     const updatedInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
+    if (isFree && !wasReducedToZero) {
+      notifyOfRemovedPayment(updatedInvoice, session);
+    }
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
 
@@ -124,7 +131,8 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
   deleteStripeInvoice: allow('waiting', ({ stripeInvoiceId, before }, session) => {
     const invoice = openInvoice(session, stripeInvoiceId, 'see');
     refuseIfAmountChanged(invoice, before);
-    if (canCollectInvoice(session, invoice)) {
+    const isCollector = canCollectInvoice(session, invoice);
+    if (isCollector && !isLeftToTreasurer(session, invoice)) {
       deleteInvoiceAsCollector(invoice, session);
     } else {
       cancelOwnOrder(invoice, session);
@@ -163,13 +171,21 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
 };
 
 /**
- * Tells a member that a payment no longer counts, unless the treasurer has only corrected a slip. To return cash, a
- * treasurer undoes the payment and then deletes the invoice. So this waits a minute, and tells only members who still owe
- * the money.
+ * Tells a member that a payment no longer counts, unless the treasurer has only corrected a slip. `payment` is the paid
+ * invoice or the part payment, and the id is that of the invoice that has to be paid again.
+ *
+ * To return cash, a treasurer undoes the payment and then deletes the invoice. So this waits a minute, and tells only
+ * members who still owe the money. The others get an email when the invoice is deleted.
  */
-function notifyOfUndonePayment({ stripeInvoiceId, paidTimestamp }: StoredInvoice, session: Session): void {
-  const isCorrection = Date.now() - paidTimestamp < TIME_TO_CORRECT_MS;
+function reportUndonePayment(payment: StoredInvoice, stripeInvoiceId: number, session: Session): void {
+  const isCorrection = Date.now() - payment.paidTimestamp < TIME_TO_CORRECT_MS;
   if (isCorrection) return;
+
+  const isMovedBack = !!payment.paidFrom?.invoice;
+  if (!isMovedBack) {
+    const undoneAmount = chargedAmount(payment);
+    ledgerOf(session.world)(session.club).changeInvoice(stripeInvoiceId, { undoneAmount }, session);
+  }
 
   runLater(TIME_TO_CORRECT_MS, () => {
     const invoice = ledgerOf(session.world)(session.club).findInvoice(stripeInvoiceId);
@@ -226,17 +242,32 @@ function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): voi
   const isCreditForInvoice = !!invoice.creditedInvoiceId;
   if (isCreditForInvoice) {
     cancelCredit(invoice, session);
+    reportCancelledPartPayment(invoice, session);
   } else {
     refuseIfPaid(invoice);
   }
   withdrawInvoice(invoice, session);
 }
 
+/** Tells a member that a part payment no longer counts. Credits are left out, because the club hasn’t received them. */
+function reportCancelledPartPayment(partPayment: StoredInvoice, session: Session): void {
+  const ledger = ledgerOf(session.world)(session.club);
+  const partlyPaidInvoice = ledger.findInvoice(partPayment.creditedInvoiceId ?? 0);
+  if (partlyPaidInvoice && isPaymentReceived(partPayment)) {
+    reportUndonePayment(partPayment, partlyPaidInvoice.stripeInvoiceId, session);
+  }
+}
+
 /** Cancels an order of the signed-in person or their family, with all its instalments. */
 function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
   const isOwnOrder =
     isInOwnFamily(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
-  refuseUnless(isOwnOrder, 'Only people who collect money for the club can do this');
+  refuseUnless(
+    isOwnOrder,
+    canCollectInvoice(session, invoice)
+      ? OWN_DEBT_MESSAGE
+      : 'Only people who collect money for the club can do this',
+  );
   const ledger = ledgerOf(session.world)(session.club);
   const instalments = ledger.instalmentsOf(invoice);
   for (const instalment of instalments) {

@@ -41,6 +41,8 @@ export type StoredInvoice = ServerOnly<Invoice> & {
   partPayments?: { sum: number; price: InvoicePrice };
   /** How much was paid with credits, and the ids of these credits. */
   usedCredits?: { sum: number; creditIds: number[] };
+  /** How much was paid until a treasurer undid the payment. If the invoice is then deleted, the member is told. */
+  undoneAmount?: number;
   directDebitStartedAt?: number;
   /** Whether the invoice is late, but the member wasn’t reminded, because a monthly payment will take it. */
   awaitsMonthlyPayment?: boolean;

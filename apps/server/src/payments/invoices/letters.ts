@@ -1,5 +1,5 @@
 import type { Invoice } from '@common/wire/payments/invoices';
-import type { LetterTemplate, RecipientDetails } from '../../letters';
+import { type LetterTemplate, personalLinkNote, type RecipientDetails } from '../../letters';
 
 /** How the reader can pay. Some clubs and products don’t accept payments in the app. */
 interface Payable {
@@ -97,6 +97,32 @@ export const paymentReminderLetter: LetterTemplate<PaymentReminder> = {
     ];
     return { subject: `${club}: Hay un pago pendiente`, text: joinParagraphs(paragraphs) };
   },
+};
+
+interface RemovedPayment extends RecipientDetails {
+  payer: string;
+  title: string;
+  amount: string;
+}
+
+/** Asks a member whether they have got back a payment that a treasurer has removed from the club’s books. */
+export const removedPaymentLetter: LetterTemplate<RemovedPayment> = {
+  en: ({ club, name, payer, isForReader, title, amount }) => ({
+    subject: `${club}: Have you got your ${amount} back?`,
+    text: joinParagraphs([
+      `Hello ${name},`,
+      `${club} had recorded that you paid ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}. It has now removed this payment, and you don’t have to pay anything.`,
+      'If you did pay, you should have got the money back. If you haven’t, please tell one of the club’s administrators.',
+    ]),
+  }),
+  es: ({ club, name, payer, isForReader, title, amount }) => ({
+    subject: `${club}: ¿Te han devuelto ${amount}?`,
+    text: joinParagraphs([
+      `Hola, ${name}:`,
+      `En ${club} constaba que habías pagado ${amount} por «${title}»${isForReader ? '' : `, para ${payer}`}. El club ha quitado ese pago y no tienes que pagar nada.`,
+      'Si lo habías pagado, tendrían que haberte devuelto el dinero. Si no es así, avisa a uno de los administradores del club.',
+    ]),
+  }),
 };
 
 interface NeededRefund extends RecipientDetails {
@@ -204,6 +230,7 @@ export const registrationFormLetter: LetterTemplate<RegistrationForm> = {
         ? `${club} still needs some details from you. It only takes a few minutes.`
         : `${club} still needs some details about ${member}. It only takes a few minutes.`,
       `Open the form: ${link}`,
+      personalLinkNote.en,
     ]),
   }),
   es: ({ club, name, member, isForReader, link }) => ({
@@ -214,6 +241,7 @@ export const registrationFormLetter: LetterTemplate<RegistrationForm> = {
         ? `A ${club} todavía le faltan algunos datos tuyos. Solo te llevará unos minutos.`
         : `A ${club} todavía le faltan algunos datos de ${member}. Solo te llevará unos minutos.`,
       `Abre el formulario: ${link}`,
+      personalLinkNote.es,
     ]),
   }),
 };

@@ -34,6 +34,7 @@ import {
   UNPAID_FIELDS,
 } from './payment-fields';
 import { refuseUnlessTreasurer } from './rights';
+import { notifyOfRemovedPayment } from './telling';
 
 /** The paid invoice, the invoice from which the money was moved, and the new credit note. */
 interface ChangedInvoices {
@@ -454,4 +455,5 @@ export function withdrawInvoice(invoice: StoredInvoice, session: Session): void 
     ledger.deleteInvoice(partPayment.stripeInvoiceId, session);
   }
   ledger.deleteInvoice(invoice.stripeInvoiceId, session);
+  notifyOfRemovedPayment(invoice, session);
 }

@@ -23,7 +23,7 @@ import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
 import { createInvoices, instalmentFields, newDueDates } from './making';
 import { refuseIfAmountChanged } from './payment-checks';
 import { paidFields, PARTLY_PAID_MESSAGE, subtractFromPrice } from './payment-fields';
-import { canCollectInvoice } from './rights';
+import { canCollectInvoice, isLeftToTreasurer } from './rights';
 import { invoiceName, sendPaymentRequest } from './telling';
 
 /** Subtracts what was already paid in parts from the new price of an invoice. */
@@ -96,7 +96,7 @@ export function replaceInvoiceProduct(
 function openReplaceableInvoice(request: HandlerRequest<'transferInvoicesProduct'>, session: Session) {
   const invoice = openInvoice(session, request.stripeInvoiceId, 'see');
   refuseIfAmountChanged(invoice, request.before);
-  const isCollector = canCollectInvoice(session, invoice);
+  const isCollector = canCollectInvoice(session, invoice) && !isLeftToTreasurer(session, invoice);
   // Members may only replace their membership themselves. Other products may only be replaced by people who collect
   // money for the club.
   const canReplace = isCollector || productTypeOf(invoice) === ProductType.Membership;

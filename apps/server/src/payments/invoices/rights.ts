@@ -1,4 +1,5 @@
 import { guardianIdsOf, treasurerLabelIds } from '@common/members';
+import { ProductType } from '@common/product-type';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { MemberView, withTeamsBelow } from '../../contacts/records';
 import { directoryOf } from '../../contacts/state';
@@ -7,7 +8,7 @@ import { EventView } from '../../events/view';
 import { refuseUnless, type Session } from '../../handlers';
 import { isSamePerson } from '../../registration/same-person';
 import type { Account, Member } from '../../world';
-import { ledgerOf, type StoredInvoice } from './ledger';
+import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
 
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
@@ -92,6 +93,18 @@ export function canCollectInvoice(session: Session, invoice: StoredInvoice): boo
     canCollectFromAllBuyers(session, invoice) || canCollectAtEventWithId(session, invoice.eventFixtureId)
   );
 }
+
+/**
+ * Whether an invoice is for the family of a manager who may not change it. Otherwise, coaches could delete their own
+ * membership fee. They may change what they have charged themselves, such as a match fee for the whole team.
+ */
+export function isLeftToTreasurer(session: Session, invoice: StoredInvoice): boolean {
+  const isOwnCharge =
+    invoice.creatorId === session.userId && productTypeOf(invoice) !== ProductType.Membership;
+  return !session.canManagePayments && isForFamily(invoice, session) && !isOwnCharge;
+}
+
+export const OWN_DEBT_MESSAGE = 'Only a treasurer can change what you or your family have to pay';
 
 /** Whether the signed-in person may collect money from everybody for whom an invoice is. */
 export function canCollectFromAllBuyers(session: Session, invoice: StoredInvoice): boolean {
@@ -265,6 +278,7 @@ function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Sess
     paidFrom,
     partPayments,
     usedCredits,
+    undoneAmount,
     directDebitStartedAt,
     awaitsMonthlyPayment,
     originalAmounts,
@@ -276,6 +290,7 @@ function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Sess
     unseen,
     partPayments,
     usedCredits,
+    undoneAmount,
     directDebitStartedAt,
     awaitsMonthlyPayment,
     originalAmounts,

@@ -6,11 +6,11 @@ import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
-import { LocaleFormatter, recipientsOf } from '../../letters';
+import { LocaleFormatter, recipientsOf, safeName } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
-import { paymentRequestLetter } from './letters';
+import { paymentRequestLetter, removedPaymentLetter } from './letters';
 
 /**
  * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. If the request replaces an
@@ -62,6 +62,27 @@ export function notifyOfPaymentRequest(invoice: StoredInvoice, session: Session)
   const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
   for (const recipient of recipientsOf(session, [userAccountId])) {
     recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
+  }
+}
+
+/**
+ * Emails a member, or the parents of a child, if nobody has to pay an invoice any more whose payment a treasurer has
+ * undone. The treasurer may have given the money back, or kept it.
+ */
+export function notifyOfRemovedPayment(invoice: StoredInvoice, session: Session): void {
+  const { undoneAmount, userAccountId, currency } = invoice;
+  if (!undoneAmount) return;
+
+  const { world, club, clubRecord, userId } = session;
+  const removedPayment = {
+    payer: safeName(fullName(world.personIn(club, userAccountId) ?? {})),
+    title: invoiceName(invoice),
+    amount: LocaleFormatter.of(clubRecord).money(undoneAmount, currency),
+  };
+  for (const recipient of recipientsOf(session, [userAccountId])) {
+    if (recipient.id !== userId) {
+      recipient.send(removedPaymentLetter, removedPayment);
+    }
   }
 }
 

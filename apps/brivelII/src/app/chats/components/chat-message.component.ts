@@ -60,6 +60,7 @@ import {
   userColour,
   usersWithReceipt,
 } from '../data/message-view';
+import { ModerationService } from '../data/moderation.service';
 import { isChat } from '../data/recipients';
 import { DisputeMessageComponent } from './dispute-message.component';
 import { MessageOptionsComponent, type MessageOption } from './message-options.component';
@@ -126,6 +127,7 @@ export class ChatMessageComponent {
   private readonly clipboard = inject(ClipboardService);
   private readonly clubs = inject(ClubService);
   private readonly modals = inject(ModalService);
+  private readonly moderation = inject(ModerationService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly pageOpener = inject(GotoPageService);
   private readonly popovers = inject(PopoverController);
@@ -230,8 +232,6 @@ export class ChatMessageComponent {
   private readonly isWithSupport = computed(
     () => this.conversation().addressBookId === this.clubs.SUPPORT_USER.addressBookId,
   );
-  /** Administrators can delete messages in the club's chats, but not in those with Brivel's support. */
-  private readonly canModerate = computed(() => this.rights().clubAdmin && !this.isWithSupport());
   /** The server only sends the content of a deleted message to people who may still see it. */
   protected readonly canViewDeleted = computed(() => {
     const { message, attachments } = this.message();
@@ -396,7 +396,8 @@ export class ChatMessageComponent {
     const { poll } = this.message();
     const isOwn = this.fromCurrentUser();
     const isSent = this.isSent();
-    const canDelete = isSent && this.isInChat() && (isOwn || this.canModerate());
+    const canDelete =
+      isSent && this.isInChat() && (isOwn || this.moderation.canModerate(this.conversation()));
     const options: { option: MessageOption; isAvailable: boolean }[] = [
       { option: 'testBot', isAvailable: this.isSupport() && isSent && this.isWithSupport() },
       { option: 'pollDetails', isAvailable: !!poll },

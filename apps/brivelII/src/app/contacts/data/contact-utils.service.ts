@@ -9,6 +9,7 @@ import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
 import { defaultContactsFilter } from './contacts-filter';
+import { StoredContactsService } from './stored-contacts.service';
 
 const collator = new Intl.Collator();
 
@@ -20,6 +21,7 @@ export class ContactUtilsService {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly roles = inject(RoleNamesService);
+  private readonly storedContacts = inject(StoredContactsService);
 
   /** Returns a member's age in whole years. `cutOffDate` is the day that decides who is a junior. */
   calculatedAge(dob: string | null | undefined, cutOffDate?: number): Age {
@@ -28,15 +30,19 @@ export class ContactUtilsService {
 
   /**
    * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (M), Men’s 1sts".
+   * If two members have the same name, it also contains their ages.
    */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
-    return contacts.map((contact) => ({ ...contact, teams: this.formatTeams(contact, displayedTeams) }));
+    return contacts.map((contact) => ({
+      ...contact,
+      teams: this.addAgeOfNamesake(contact, this.formatTeams(contact, displayedTeams)),
+    }));
   }
 
   /**
    * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the titles
-   * of posts such as "Treasurer" instead.
+   * of posts such as "Treasurer" instead. If two members have the same name, it also adds their ages.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -44,17 +50,18 @@ export class ContactUtilsService {
     { showClubPost = false } = {},
   ): (contact: Contact) => Contact {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
-    const cachedContacts = new WeakMap<Contact, Contact>();
+    const cachedContacts = new WeakMap<Contact, { contactWithTeams: Contact; hasNamesake: boolean }>();
     // Role names are translated, so callers in a `computed` need a new function when the language changes.
     this.language.current();
     return (contact) => {
-      const cachedContact = cachedContacts.get(contact);
-      if (cachedContact) return cachedContact;
+      const hasNamesake = this.storedContacts.hasNamesake(contact);
+      const cached = cachedContacts.get(contact);
+      if (cached?.hasNamesake === hasNamesake) return cached.contactWithTeams;
 
       const clubPosts = showClubPost ? this.clubPostsHtml(contact) : '';
-      const teams = clubPosts || this.formatTeams(contact, displayedTeams);
+      const teams = this.addAgeOfNamesake(contact, clubPosts || this.formatTeams(contact, displayedTeams));
       const contactWithTeams = { ...contact, teams };
-      cachedContacts.set(contact, contactWithTeams);
+      cachedContacts.set(contact, { contactWithTeams, hasNamesake });
       return contactWithTeams;
     };
   }
@@ -83,6 +90,15 @@ export class ContactUtilsService {
 
   private formatTeams(contact: Contact, displayedTeams: ReadonlyMap<number, DisplayedTeam>): string {
     return teamsHtml(contact, displayedTeams, (role) => this.roles.translateRoles(role));
+  }
+
+  /** Adds a member's age, so that people don't write to another member with the same name. Not everybody may see it. */
+  private addAgeOfNamesake(contact: Contact, teams: string): string {
+    const age = ageOf(contact.dob);
+    if (age === 'Unknown' || !this.storedContacts.hasNamesake(contact)) return teams;
+
+    const ageText = this.language.text('contacts.yearsOld', { age });
+    return [teams, ageText].filter(Boolean).join(', ');
   }
 
   /** Returns the member's current roles, each with its team or group. */

@@ -1,9 +1,11 @@
 import { TestBed } from '@angular/core/testing';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ageOf, isAdult, isAdultMember, isDeletedMember, isListedAsActive } from '@common/members';
 import { DAY_MS } from '@common/time';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
+import { World } from '../../../../../server/src/world';
 import { AddressBookService } from './address-book.service';
 import { ContactLabelService } from './contact-label.service';
 import { ContactUtilsService } from './contact-utils.service';
@@ -98,6 +100,31 @@ it('shows the names of teams and roles as plain text', async () => {
   const teamsOf = (...addressLabels: (typeof place)[]) =>
     utils.calcTeams({ ...noor, addressLabels }, current, book.currentClub.addressBookId);
   expect([teamsOf(joined), teamsOf(joined, place)]).toEqual([entry?.name, '&lt;img src=x&gt;']);
+});
+
+it('adds the ages of two children with the same name, so that nobody writes to the wrong one', async () => {
+  vi.useFakeTimers();
+  const world = new World();
+  const [older, younger] = [world.personNamed('Umar Fitzgerald'), world.personNamed('Umar Campbell')];
+  younger.lastName = older.lastName;
+  const device = await signIn('Oluwaseun Adébáyò-Fairweather', { world });
+  const book = TestBed.inject(AddressBookService);
+  const labels = TestBed.inject(ContactLabelService);
+  device.enter('saltmarsh');
+  await vi.advanceTimersByTimeAsync(6000);
+  vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation((_, { age } = {}) => `${age} years`);
+  const contacts = TestBed.inject(ContactUtilsService).calcAllTeams(
+    book.getViewAddressBook(),
+    labels.getSeasonContactLabelsById(0),
+    book.currentClub.addressBookId,
+  );
+  const teamsOf = ({ userAccountId }: { userAccountId: number }) =>
+    contacts.find((contact) => contact.userAccountId === userAccountId)?.teams;
+  expect([older, younger, world.personNamed('Imogen Park')].map(teamsOf)).toEqual([
+    `Under 12 Otters, ${ageOf(older.dob)} years`,
+    `Under 12 Otters, ${ageOf(younger.dob)} years`,
+    'Under 12 Otters',
+  ]);
 });
 
 it('hides members’ email addresses in published texts, and fails if it cannot look them up', async () => {

@@ -53,6 +53,7 @@ export class StoredContactsService {
   private readonly changedRights = new Subject<void>();
   private readonly changedTeams = new Subject<void>();
   private contactIndex?: { list: Contact[]; contactsById: Map<number, Contact> };
+  private sharedNames?: { list: Contact[]; names: ReadonlySet<string> };
   private lastWrite: Promise<unknown> = Promise.resolve();
   private hasReinitialised = false;
 
@@ -76,6 +77,15 @@ export class StoredContactsService {
       this.contactIndex = { list, contactsById };
     }
     return this.contactIndex.contactsById.get(userAccountId);
+  }
+
+  /** Whether another member has the same name. */
+  hasNamesake(contact: Pick<Contact, 'firstName' | 'lastName'>): boolean {
+    const { list } = this;
+    if (this.sharedNames?.list !== list) {
+      this.sharedNames = { list, names: findSharedNames(list) };
+    }
+    return this.sharedNames.names.has(comparableName(contact));
   }
 
   /** Whether payment details are missing on a treasurer's device. An older version of the app didn't store them. */
@@ -337,6 +347,25 @@ export class StoredContactsService {
     const isPaymentsPage = location.href.includes('teamPayments');
     return this.isPuppet || this.account.isSupportUser() || isPaymentsPage;
   }
+}
+
+const comparableName = (contact: Pick<Contact, 'firstName' | 'lastName'>) =>
+  fullName(contact).trim().toLowerCase();
+
+/** Finds the names that several members have. */
+function findSharedNames(contacts: readonly Contact[]): Set<string> {
+  const names = new Set<string>();
+  const sharedNames = new Set<string>();
+  for (const contact of contacts) {
+    if (isDeletedMember(contact)) continue;
+
+    const name = comparableName(contact);
+    if (names.has(name)) {
+      sharedNames.add(name);
+    }
+    names.add(name);
+  }
+  return sharedNames;
 }
 
 /** Whether the person is a treasurer. The name of the role decides, because the sections may not have loaded yet. */

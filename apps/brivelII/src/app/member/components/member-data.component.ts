@@ -10,7 +10,7 @@ import { questionTitle } from '@app/shared/data/question-title';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { ageOf, fullName } from '@common/members';
+import { ageOf, fullName, relativeIds } from '@common/members';
 import { choicesOf, MEDICAL_TAG, splitAnswer } from '@common/registration-options';
 import { answerText, hasOutdatedAnswer } from '@common/registration-questions';
 import { withTimeout } from '@common/wait';
@@ -134,14 +134,26 @@ export class MemberDataComponent {
     return textValue || unanswered;
   }
 
-  /** Says who has agreed to a declaration, and when. */
+  /**
+   * Says who has agreed to a declaration, and when. An administrator may have opened the form for the family, or copied the
+   * link with which they opened it.
+   */
   private printedDeclaration({ booleanValue, userValue, answered }: RegistrationAnswer): string {
     if (!booleanValue) return this.language.text('memberData.unconfirmed');
 
     const signer = this.addressBook.getContactSync(userValue ?? 0);
     const name = signer ? fullName(signer) : '';
     const date = this.dates.toLocaleString(answered ?? 0);
-    return this.language.text('memberData.confirmed', { name, date });
+    const isHelper = !!signer?.voucherAdministrator && !this.isFamily(signer);
+    return this.language.text(isHelper ? 'memberData.confirmedWithHelp' : 'memberData.confirmed', {
+      name,
+      date,
+    });
+  }
+
+  private isFamily({ userAccountId }: Contact): boolean {
+    const { guardians, addressBookId, userAccountId: memberId } = this.contact();
+    return userAccountId === memberId || relativeIds(guardians, addressBookId).includes(userAccountId);
   }
 
   protected readonly saveAnswer = new Task(
