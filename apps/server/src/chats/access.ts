@@ -1,4 +1,4 @@
-import { isInConversation } from '@common/conversations';
+import { isDeletedMessage, isInConversation } from '@common/conversations';
 import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { ResourceTag } from '@common/wire/media';
 import type { Method, Push } from '@common/wire/wire';
@@ -109,7 +109,9 @@ export const poll = defineRecordAccess(
     });
     return question && foundMessage ? { ...foundMessage, question } : undefined;
   },
-  () => true,
+  // A manager may have deleted the poll, because it was about another child.
+  ({ userId }, { access: { chats, chat }, message: pollMessage }) =>
+    !isDeletedMessage(pollMessage) || !!chats.showMessage(chat, pollMessage, userId).message,
   {
     answer: [(_, { access }) => isInConversation(access.ownMember), 'You are no longer in this conversation'],
   },

@@ -1,6 +1,6 @@
 import { isUpcoming } from '@common/events';
 import { HOUR_MS } from '@common/time';
-import { ChatStatusMessage, type ConversationUser } from '@common/wire/chats';
+import { ChatStatusMessage, type ConversationUser, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
 import { clockOf } from '../clock';
@@ -165,7 +165,7 @@ it('shows a deleted message only to its sender and the administrators', async ()
   expect(await text('Gwenllian Prys-Abercrombie')).toBe(own?.message);
 });
 
-it('lets the team’s coach delete a message in its chat, which only the writer’s family can still read', async () => {
+it('lets the team’s coach delete a poll in its chat, which only the writer’s family can still read', async () => {
   const { ask, world } = server();
   const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
   const isInTeam = ({ roles }: Member) => roles.some((role) => role.teamId === teamId);
@@ -177,15 +177,25 @@ it('lets the team’s coach delete a message in its chat, which only the writer�
   const { record } = chatsOf(world).startChat('saltmarsh', teamIds, { conversationType: 'Group', labels });
   const { conversationId, conversationHash } = record;
   const key = { conversationId, conversationHash };
-  const message = 'Who smells worst?';
+  const message = POLL_TIME_MESSAGE;
   const { conversationMessageId } = await ask('Carys Abara', 'sendMessage', { ...said, ...key, message });
+  const pollAnswerOptions = ['Mei', 'Aisha'].map((answerText) => ({ answerText }));
+  const { pollQuestion } = await ask('Carys Abara', 'savePoll', {
+    attachToId: conversationMessageId,
+    pollQuestion: { questionText: 'Who smells worst?', pollAnswerOptions, allowMultipleAnswers: false },
+  });
 
   const asked = { ...key, conversationMessageId };
   expect(await ask('Harriet Marsh', 'deleteMessage', asked)).toContain('your own');
   await ask('Zac Rossi', 'deleteMessage', asked);
+  /** Counts what somebody can read of the message and its poll. */
+  const countVisibleParts = async (name: string) => {
+    const { message: text } = await ask(name, 'getConversationMessage', asked);
+    const { pollQuestion: visiblePoll } = await ask(name, 'pollById', pollQuestion);
+    return [text, visiblePoll].filter(Boolean).length;
+  };
   const readers = ['Zac Rossi', 'Carys Abara', 'Ade Abara', 'Mei Marsh', 'Harriet Marsh'];
-  const texts = readers.map(async (name) => (await ask(name, 'getConversationMessage', asked)).message);
-  expect(await Promise.all(texts)).toEqual([message, message, message, '', '']);
+  expect(await Promise.all(readers.map(countVisibleParts))).toEqual([2, 2, 2, 0, 0]);
 });
 
 it('shows only the sender of a broadcast who has read it', async () => {
