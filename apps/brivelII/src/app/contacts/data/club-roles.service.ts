@@ -122,18 +122,26 @@ export class ClubRolesService {
     return this.requestRole(fields);
   }
 
-  /** Adds a member to a team or group. Existing players and managers keep their role. */
+  /**
+   * Adds a member to a team or group. Existing players and managers keep their role. If the server refuses, `toasts` says
+   * why.
+   */
   addMember(
     targetUserId: number,
     contactLabelId: number,
     clubRoleId: number,
     sendNotifications = true,
+    toasts: Pick<ToastService, 'presentToast'> = this.toasts,
   ): Promise<AddressLabel | false> {
-    return this.requestRole({ targetUserId, contactLabelId, clubRoleId, sendNotifications, keepsRole: true });
+    const fields = { targetUserId, contactLabelId, clubRoleId, sendNotifications, keepsRole: true };
+    return this.requestRole(fields, toasts);
   }
 
-  private async requestRole(fields: Request<'labelUser'>): Promise<AddressLabel | false> {
-    const answer = await toastOnError(this.toasts, this.socket.request('labelUser', fields));
+  private async requestRole(
+    fields: Request<'labelUser'>,
+    toasts: Pick<ToastService, 'presentToast'> = this.toasts,
+  ): Promise<AddressLabel | false> {
+    const answer = await toastOnError(toasts, this.socket.request('labelUser', fields));
     if (!answer) return false;
 
     await this.storeAddressLabels([{ ...answer.addressLabel, userAccountId: fields.targetUserId }]);

@@ -110,17 +110,24 @@ export class GroupMembersService {
     }
 
     const namesNotAdded: string[] = [];
+    const reasons = new Set<string>();
+    const reasonCollector = { presentToast: async (reason: string) => void reasons.add(reason) };
     await this.progress.runWithProgress('contacts.adding', contacts, async (contact) => {
-      const added = await this.roles.addMember(contact.userAccountId, contactLabelId, role.clubRoleId);
+      const added = await this.roles.addMember(
+        contact.userAccountId,
+        contactLabelId,
+        role.clubRoleId,
+        true,
+        reasonCollector,
+      );
       if (!added) {
         namesNotAdded.push(fullName(contact));
       }
     });
-    // If a single member couldn't be added, the person has already seen why.
-    if (!namesNotAdded.length || contacts.length < 2) return;
+    if (!namesNotAdded.length) return;
 
-    const names = namesNotAdded.join(', ');
-    void this.toasts.presentToastWithOptions(this.language.text('contacts.notAdded', { names }));
+    const notAdded = this.language.text('contacts.notAdded', { names: namesNotAdded.join(', ') });
+    void this.toasts.presentToastWithOptions([...reasons].join(' '), notAdded);
   }
 
   private async findRole(roleName?: string): Promise<ClubRole | undefined> {
