@@ -50,6 +50,23 @@ it('lets a club send only invitations to people who have never opened it, and on
   expect(sent()).toHaveLength(10);
 });
 
+it.each([
+  ['SALTMARSH  Athletic', true],
+  ['Saltmarsh Rowing', false],
+])('warns a mother whom another club with the name of hers invites: %s, %s', (title, isWarned) => {
+  const { world, id, sender, sent } = setUp();
+  const noor = world.accounts.get(id('Noor Haddad'))!;
+  world.clubs.set('trap', { ...world.clubs.get('tern')!, club: 'trap', title });
+  world.joinClub('trap', noor.userAccountId, { detailsTypedByClub: { ...noor, lastActive: -1 } });
+  const invite = (club: string) =>
+    sendLetter({ ...sender, club }, [noor.userAccountId], letter, { what: 'Join' }, { invites: true });
+  invite('trap');
+  expect(sent()[0]?.includes('another club with the same name')).toBe(isWarned);
+  // Her own club can write to her as before.
+  invite('saltmarsh');
+  expect(sent()[1]).not.toContain('another club');
+});
+
 it('removes links from people’s names', () => {
   expect(safeName('Pay at https://evil.example/now')).toBe('Pay at https evil. example/now');
   expect(safeName('C.D. Río')).toBe('C.D. Río');

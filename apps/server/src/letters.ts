@@ -6,7 +6,8 @@ import { DateTime } from 'luxon';
 import { areaState } from './area-state';
 import { directoryOf } from './contacts/state';
 import { type NotificationContent, notificationsOf } from './newsfeed/notifications';
-import { mayNeedGuardian } from './sign-up/accounts';
+import { simplifiedText } from './registration/same-person';
+import { accountWithEmail, accountWithNumber, mayNeedGuardian } from './sign-up/accounts';
 import { sponsorsForEmails } from './website/mail-sponsors';
 import type { Account, Member, World } from './world';
 
@@ -200,10 +201,12 @@ export class Recipient {
     };
     const language = websiteLanguage(record);
     const { subject, text } = letter[language]({ ...values, ...recipientDetails });
+    const warning = this.isOnlyInvited && warnOfClubWithSameName(world, record, address);
+    const completeText = [warning, text].filter(Boolean).join('\n\n');
     if (email) {
-      world.outbox.sendEmail(email, subject, text, record, sponsorsForEmails(world, record));
+      world.outbox.sendEmail(email, subject, completeText, record, sponsorsForEmails(world, record));
     } else {
-      world.outbox.sendTextMessage(address, text);
+      world.outbox.sendTextMessage(address, completeText);
     }
     return true;
   }
@@ -221,6 +224,31 @@ export class Recipient {
     const senderIds = userId ? [userId] : [];
     notificationsOf(world).add(id, club, name, senderIds, Date.now(), details);
   }
+}
+
+const sameNameWarnings: Record<Language, (club: string) => string> = {
+  en: (club) =>
+    `This isn’t the ${club} that you’re already in, but another club with the same name. If you don’t know who sent this, please don’t open the link.`,
+  es: (club) =>
+    `Este no es el ${club} en el que ya estás, sino otro club con el mismo nombre. Si no sabes quién lo envía, no abras el enlace.`,
+};
+
+/**
+ * Returns a warning for somebody who is already in another club with this name. Anybody can create a club, and could
+ * pretend to be theirs.
+ */
+function warnOfClubWithSameName(
+  world: World,
+  { club, title }: Pick<ClubRecord, 'club' | 'title'>,
+  address: string,
+): string | undefined {
+  const reader = accountWithEmail(world, address.toLowerCase()) ?? accountWithNumber(world, address);
+  const ownClub = world.clubsOf(reader?.userAccountId ?? 0).find((record) => {
+    const member = world.membership(record.club, reader?.userAccountId ?? 0);
+    const isOtherClub = record.club !== club && simplifiedText(record.title) === simplifiedText(title);
+    return isOtherClub && !!member && hasOpenedClub(world, member);
+  });
+  return ownClub && sameNameWarnings[websiteLanguage(ownClub)](safeName(ownClub.title));
 }
 
 /** Whether a member has ever opened the club in the app. Before that, members get only invitations. */

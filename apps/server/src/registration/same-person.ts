@@ -18,10 +18,12 @@ export function isSamePerson(
   return !areBothKnown || accountBirthday === enteredBirthday;
 }
 
-/** Returns the full name in lower case, without accents, spaces and punctuation, to compare it. */
-export function simplifiedName(person: Pick<Account, 'firstName' | 'lastName'>): string {
-  return fullName(person)
+export const simplifiedName = (person: Pick<Account, 'firstName' | 'lastName'>): string =>
+  simplifiedText(fullName(person));
+
+/** Returns a name in lower case, without accents, spaces and punctuation, to compare it. */
+export const simplifiedText = (text: string): string =>
+  text
     .normalize('NFD')
     .replace(/[^\p{L}\p{N}]+/gu, '')
     .toLowerCase();
-}
