@@ -21,6 +21,7 @@ import type { DesignColours } from './data/first-templates';
 import type { EditableFixture } from './data/fixture-form';
 import type { ChosenFixtures } from './data/fixtures-list';
 import type { MediaChoice, MediaToolsResult } from './data/media-item';
+import type { Motion } from './data/motion';
 import type { AddedPlayers, InvitedMember } from './data/player-search';
 import type { PostChoice } from './data/post-list.service';
 import type { PickedTag } from './data/resource-tags';
@@ -183,7 +184,7 @@ export const editMask: ModalLoader<
 export const walkOnRecorder: ModalLoader<object, { clubMedia: ClubMedia }> = () =>
   import('./pages/walk-on-recorder.page').then((m) => m.WalkOnRecorderComponent);
 
-export const walkOnInstructions: ModalLoader<object, void> = () =>
+export const walkOnInstructions: ModalLoader<{ motion: Motion }, void> = () =>
   import('./pages/walk-on-instructions.page').then((m) => m.WalkOnInstructionsComponent);
 
 /** Explains the walk-on camera. */

@@ -379,7 +379,7 @@ export class ChatMessageComponent {
     }
     const menu = await this.popovers.create({
       component: MessageOptionsComponent,
-      componentProps: { options: this.availableOptions() },
+      componentProps: { options: this.availableOptions(), copyText: () => this.copyText() },
       event,
       // After a long press the menu opens at the finger, because there may be no room below a long message.
       reference: isLongPress ? 'event' : 'trigger',
@@ -418,7 +418,7 @@ export class ChatMessageComponent {
       testBot: () => this.goBot.emit(),
       pollDetails: () => this.openPollDetails(),
       quote: () => this.quoteMe.emit(),
-      copy: () => this.copyText(),
+      copy: () => undefined, // the menu has already copied the text
       markUnread: () => this.chats.markUnread(message.conversationId),
       forward: () => this.forwardMessage(),
       removeUnsent: () => this.attaching.removeUnsent(message),

@@ -47,6 +47,8 @@ export class MessageOptionsComponent {
   private readonly modals = inject(ModalService);
 
   readonly options = input.required<MessageOption[]>();
+  /** Copies the text of the message. Browsers allow this only during a tap, so the menu does it before it closes. */
+  readonly copyText = input.required<() => Promise<void>>();
 
   protected readonly icons: Record<MessageOption, string> = {
     testBot: 'hardware-chip-outline',
@@ -61,6 +63,9 @@ export class MessageOptionsComponent {
   };
 
   protected async closeWithOption(option: MessageOption): Promise<void> {
+    if (option === 'copy') {
+      void this.copyText()();
+    }
     let isConfirmed = true;
     if (option === 'delete') {
       const answer = await this.modals.open(explainDelete, {}, bottomSheet);

@@ -101,7 +101,7 @@ export class AttachmentSheetService {
     // The heading of the menu says that the file goes to many people.
     const needsBroadcastHeading = !!broadcast && buttons.length > 0;
     if (!hasSeveralButtons && !needsBroadcastHeading) {
-      fileInput.click();
+      await this.camera.chooseFilesIn(fileInput);
       return;
     }
 
@@ -135,7 +135,7 @@ export class AttachmentSheetService {
         buttons.push(menuButton('attach.botResponses', 'help-buoy-outline', openAnswers));
       }
       const filesText = this.platform.isNative ? 'attach.device' : 'attach.folders';
-      buttons.push(menuButton(filesText, 'folder', () => fileInput.click()));
+      buttons.push(menuButton(filesText, 'folder', () => this.camera.chooseFilesIn(fileInput)));
     }
     if (Environment.cloudDrive) {
       buttons.push(menuButton('attach.drive', 'cloud-outline', () => this.attachFromCloudDrive(targetIds)));

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, output, viewChild } from '@angular/core';
+import { openDatePicker } from '@app/platform/data/date-picker';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { hasPhysicalKeyboard } from '@app/platform/data/physical-keyboard';
 import '@app/shared/icons';
@@ -75,12 +76,8 @@ export class EventTimeComponent {
     input?.focus();
     // On a phone, open the clock in which people choose a time. With a physical keyboard, they type it, and the clock
     // would cover the field.
-    if (hasPhysicalKeyboard()) return;
-
-    try {
-      input?.showPicker();
-    } catch {
-      // Some browsers open the clock only after a tap on the field itself.
+    if (!hasPhysicalKeyboard()) {
+      openDatePicker(input);
     }
   }
 

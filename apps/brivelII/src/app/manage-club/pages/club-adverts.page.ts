@@ -2,6 +2,7 @@ import { Component, computed, DestroyRef, ElementRef, inject, signal, viewChild 
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ManageService } from '@app/home/data/manage.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -44,6 +45,7 @@ const WITHOUT_END = -1;
 export class ClubAdvertsPage {
   private readonly account = inject(UserAccountService);
   private readonly alerts = inject(AlertsService);
+  private readonly camera = inject(CameraService);
   private readonly dates = inject(DateTimeService);
   private readonly destroyRef = inject(DestroyRef);
   private readonly manage = inject(ManageService);
@@ -150,8 +152,11 @@ export class ClubAdvertsPage {
     this.currentAdvert.update((advert) => ({ ...advert, ...fields }));
   }
 
-  protected chooseFile(): void {
-    this.fileInput()?.nativeElement.click();
+  protected async chooseFile(): Promise<void> {
+    const fileInput = this.fileInput();
+    if (fileInput) {
+      await this.camera.chooseFilesIn(fileInput.nativeElement);
+    }
   }
 
   protected async addMedia(files: FileList | null | undefined): Promise<void> {

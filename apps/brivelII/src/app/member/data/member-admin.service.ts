@@ -8,6 +8,7 @@ import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { markup } from '@app/platform/data/markup';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { createAssumedLoginLink } from '@app/session/data/assumed-login';
 import { ModalService } from '@app/shared/modal.service';
@@ -25,6 +26,7 @@ import { SpecialRolesService } from './special-roles.service';
 export class MemberAdminService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly clipboard = inject(ClipboardService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
@@ -152,7 +154,7 @@ export class MemberAdminService {
     const lastClubCode = this.addressBook.currentClub.club;
     const openWindow = (windowFeatures: string) => {
       const link = createAssumedLoginLink({ userAccountId, userHash, lastClubCode });
-      window.open(link, 'BRIVEL_assume', windowFeatures);
+      void this.browser.openPopup(link, 'BRIVEL_assume', windowFeatures);
     };
     const computerWindow = 'menubar=no,location=no,resizable=no,scrollbars=yes,status=yes';
     const phoneWindow = `${computerWindow},width=375,height=640`;

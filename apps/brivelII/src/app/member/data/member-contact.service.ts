@@ -136,7 +136,7 @@ export class MemberContactService {
 
     const phoneLink = `tel:${digits}`;
     if (this.isNative) {
-      this.browser.sysOpenUrl(phoneLink);
+      await this.browser.sysOpenUrl(phoneLink);
     } else if (this.canCall) {
       location.href = phoneLink;
     } else {

@@ -4,6 +4,7 @@ import { DeviceInfoService } from '@app/platform/data/device-info.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { WebPushService } from '@app/platform/data/web-push.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
@@ -19,7 +20,6 @@ import { pushPermission } from '../newsfeed.screens';
 import { FavIconService } from './fav-icon.service';
 import { NotificationService } from './notification.service';
 import { payloadOf, type PushNotificationData, type PushPayload, pushTarget } from './push-target';
-import { WebPushService } from './web-push.service';
 
 /** The key of the time at which the person was last asked for permission. */
 const ASKED_AT_KEY = 'lastAskForPermission';

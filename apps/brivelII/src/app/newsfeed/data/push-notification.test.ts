@@ -4,6 +4,7 @@ import { DeviceInfoService } from '@app/platform/data/device-info.service';
 import { KeyValueStorage } from '@app/platform/data/key-value-storage';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { WebPushService } from '@app/platform/data/web-push.service';
 import { EventPublishService } from '@app/session/data/event-publish.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { WebsocketService } from '@app/session/data/websocket.service';
@@ -17,7 +18,6 @@ import { FavIconService } from './fav-icon.service';
 import { NotificationService } from './notification.service';
 import { PushNotificationService } from './push-notification.service';
 import { pushTarget } from './push-target';
-import { WebPushService } from './web-push.service';
 
 const listeners = new Map<string, (push: unknown) => void>();
 vi.mock('@capacitor/push-notifications', () => ({

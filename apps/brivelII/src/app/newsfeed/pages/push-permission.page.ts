@@ -1,5 +1,6 @@
 import { Component, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { WebPushService } from '@app/platform/data/web-push.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -59,11 +60,17 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class PushPermissionPromptComponent extends ModalScreen<true> {
+  private readonly webPush = inject(WebPushService);
+
   readonly inApp = input(false);
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 
   protected async doNotifications(): Promise<void> {
+    // In the app for phones, the device asks for permission later, without a tap.
+    if (!this.inApp()) {
+      void this.webPush.requestPermission();
+    }
     await this.close(true);
   }
 }

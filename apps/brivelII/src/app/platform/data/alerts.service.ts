@@ -127,14 +127,23 @@ export class AlertsService {
   }
 
   /**
-   * Shows a button that runs an action. Browsers allow some actions only right after a tap, such as copying a text.
+   * Runs an action that browsers allow only during a tap, such as copying a text. If the app has waited for something
+   * since the tap, the browser refuses with a `NotAllowedError`. Then the person is asked to tap a button, which runs
+   * the action again.
    */
-  async runAfterTap<T>(
+  async runInTap<T>(
     header: string,
-    message: string,
+    message: string | undefined,
     buttonText: string,
     action: () => Promise<T>,
   ): Promise<T> {
+    try {
+      return await action();
+    } catch (error) {
+      const needsTap = (error as Error).name === 'NotAllowedError';
+      if (!needsTap) throw error;
+    }
+
     let result: Promise<T> | undefined;
     const handler = () => {
       result = action();

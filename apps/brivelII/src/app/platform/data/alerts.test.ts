@@ -85,13 +85,31 @@ it('returns an empty text if nothing was typed, and undefined if the person canc
   expect(await alerts.prompt('Why?')).toBeUndefined();
 });
 
-it('does the work after another tap', async () => {
+it('asks for another tap only if the browser refuses the action without one', async () => {
   const alerts = TestBed.inject(AlertsService);
-  const work = vi.fn(async () => 'copied');
+  let isTapped = true;
+  const copy = async () => {
+    if (!isTapped) throw new DOMException('', 'NotAllowedError');
+    return 'copied';
+  };
+  const opened = vi.fn(() => {
+    isTapped = true;
+    void buttons()[0]?.handler?.(undefined);
+  });
   answer = {};
-  whileOpen = () => buttons()[0]?.handler?.(undefined);
-  expect(await alerts.runAfterTap('Copy', 'https://example.org', 'Copy now', work)).toBe('copied');
-  expect(work).toHaveBeenCalledOnce();
+  whileOpen = opened;
+  const runInTap = (action: () => Promise<string>) =>
+    alerts.runInTap('Copy', 'https://example.org', 'Copy now', action);
+  expect(await runInTap(copy)).toBe('copied');
+  expect(opened).not.toHaveBeenCalled();
+
+  isTapped = false;
+  expect(await runInTap(copy)).toBe('copied');
+  expect(opened).toHaveBeenCalledOnce();
+
+  const cancel = () => Promise.reject(new DOMException('', 'AbortError'));
+  await expect(runInTap(cancel)).rejects.toThrow(DOMException);
+  expect(opened).toHaveBeenCalledOnce();
 });
 
 it('shows a question only once if the person taps twice, but shows it again later', async () => {

@@ -1,5 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { Observable } from 'rxjs';
+import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
 
 export interface FilePickerOptions {
@@ -11,11 +12,12 @@ export interface FilePickerOptions {
 /** Lets the person take photos or choose files. Returns an empty list if they cancel. */
 @Service()
 export class CameraService {
+  private readonly alerts = inject(AlertsService);
   private readonly isNative = inject(PlatformService).isNative;
 
   /** Opens the camera on a phone. A desktop browser lets the person choose a file instead. */
   async takePhoto(): Promise<File[]> {
-    if (!this.isNative) return openFilePicker({ accept: 'image/*', opensCamera: true });
+    if (!this.isNative) return this.chooseFilesInNewField({ accept: 'image/*', opensCamera: true });
     const { Camera } = await import('@capacitor/camera');
     try {
       const photo = await Camera.takePhoto({ quality: 90 });
@@ -64,7 +66,42 @@ export class CameraService {
   });
 
   chooseFiles({ accept = 'image/*', multiple = false }: FilePickerOptions = {}): Promise<File[]> {
-    return openFilePicker({ accept, multiple });
+    return this.chooseFilesInNewField({ accept, multiple });
+  }
+
+  private async chooseFilesInNewField({
+    accept = '',
+    multiple = false,
+    opensCamera = false,
+  }: FilePickerOptions & { opensCamera?: boolean }): Promise<File[]> {
+    const field = document.createElement('input');
+    field.type = 'file';
+    field.accept = accept;
+    field.multiple = multiple;
+    if (opensCamera) {
+      field.setAttribute('capture', 'environment');
+    }
+    // Some browsers lose the file input while the person chooses, unless it is part of the page.
+    field.hidden = true;
+    document.body.append(field);
+    try {
+      return await this.chooseFilesIn(field);
+    } finally {
+      field.remove();
+    }
+  }
+
+  /** Lets the person choose files for a file input of the page, which also emits its event `change`. */
+  async chooseFilesIn(field: HTMLInputElement): Promise<File[]> {
+    // Otherwise the input wouldn't notice if the person chooses the same file again.
+    field.value = '';
+    const chosenFiles = new Promise<File[]>((resolve) => {
+      field.addEventListener('change', () => resolve([...(field.files ?? [])]), { once: true });
+      field.addEventListener('cancel', () => resolve([]), { once: true });
+    });
+    const openPicker = async () => openFilePicker(field);
+    await this.alerts.runInTap('platform.chooseFile', undefined, 'platform.chooseFileNow', openPicker);
+    return chosenFiles;
   }
 }
 
@@ -78,24 +115,11 @@ async function loadPhoto({ webPath }: { webPath?: string } = {}): Promise<File[]
   return [new File([content], `photo-${Date.now()}.jpg`, { type })];
 }
 
-function openFilePicker({
-  accept = '',
-  multiple = false,
-  opensCamera = false,
-}: FilePickerOptions & { opensCamera?: boolean }): Promise<File[]> {
-  const field = document.createElement('input');
-  field.type = 'file';
-  field.accept = accept;
-  field.multiple = multiple;
-  if (opensCamera) {
-    field.setAttribute('capture', 'environment');
+function openFilePicker(field: HTMLInputElement): void {
+  // In Safari, `click()` only works during the tap, but `showPicker()` also works for some seconds afterwards.
+  if ('showPicker' in field) {
+    field.showPicker();
+  } else {
+    (field as HTMLInputElement).click();
   }
-  // Some browsers lose the file input while the person chooses, unless it is part of the page.
-  field.hidden = true;
-  document.body.append(field);
-  return new Promise<File[]>((resolve) => {
-    field.addEventListener('change', () => resolve([...(field.files ?? [])]));
-    field.addEventListener('cancel', () => resolve([]));
-    field.click();
-  }).finally(() => field.remove());
 }

@@ -18,7 +18,7 @@ export class ClipboardService {
       const { Clipboard } = await import('@capacitor/clipboard');
       await Clipboard.write(content);
     } else {
-      // Browsers allow this only right after a tap, so no code may be loaded before it.
+      // Browsers allow this only during a tap, so no code may be loaded before it.
       await this.copy(content.string);
     }
     if (toastText) {
@@ -27,15 +27,10 @@ export class ClipboardService {
     }
   }
 
-  /** Copies a text in the browser. If the last tap was too long ago, it asks for another one. */
-  private async copy(text: string): Promise<void> {
-    try {
-      await writeInBrowser(text);
-    } catch {
-      const isLong = text.length > MAX_PREVIEW_LENGTH;
-      const preview = isLong ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text;
-      await this.alerts.runAfterTap('platform.copy', preview, 'platform.copyNow', () => writeInBrowser(text));
-    }
+  private copy(text: string): Promise<void> {
+    const isLong = text.length > MAX_PREVIEW_LENGTH;
+    const preview = isLong ? `${text.slice(0, MAX_PREVIEW_LENGTH)}…` : text;
+    return this.alerts.runInTap('platform.copy', preview, 'platform.copyNow', () => writeInBrowser(text));
   }
 
   async read(): Promise<{ value: string; type: string }> {
@@ -48,19 +43,19 @@ export class ClipboardService {
   }
 }
 
-/** Copies a text. Throws an error if the browser doesn't allow it. */
+/** Copies a text. Throws a `NotAllowedError` if the browser refuses. */
 async function writeInBrowser(text: string): Promise<void> {
   try {
     await navigator.clipboard.writeText(text);
-  } catch (error) {
+  } catch {
     // If the app runs in a frame, the page around it may not allow access to the clipboard.
     const isCopied = copyWithSelection(text);
-    if (!isCopied) throw error;
+    if (!isCopied) throw new DOMException('The text was not copied', 'NotAllowedError');
   }
 }
 
 /**
- * Copies a text without the clipboard API, so no permission is needed. Browsers allow this only right after a tap, too.
+ * Copies a text without the clipboard API, so no permission is needed. Browsers allow this only during a tap, too.
  */
 function copyWithSelection(text: string): boolean {
   const element = document.createElement('pre');

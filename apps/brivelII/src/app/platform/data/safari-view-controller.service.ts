@@ -24,18 +24,23 @@ export class SafariViewControllerService {
     if (isWebAddress && (isOnIphone || isUnnamedOnAndroid)) {
       await this.browserOpenUrl(address);
     } else {
-      this.sysOpenUrl(address);
+      await this.sysOpenUrl(address);
     }
   }
 
   /** Opens an address in a new window, which has no access to this one. */
-  sysOpenUrl(address: string): void {
-    this.openWindow(address, '_blank');
+  async sysOpenUrl(address: string): Promise<void> {
+    await this.openAddress(address, '_blank');
   }
 
   /** Opens an address in the device's browser, for example the page of a payment provider. */
-  sysAppOpenUrl(address: string): void {
-    this.openWindow(address, this.platform.isNative ? '_system' : '_blank');
+  async sysAppOpenUrl(address: string): Promise<void> {
+    await this.openAddress(address, this.platform.isNative ? '_system' : '_blank');
+  }
+
+  /** Opens a page of Brivel in a small window beside the app. Opening it again with the same name replaces the page. */
+  async openPopup(url: string, name: string, windowFeatures: string): Promise<void> {
+    await this.openWindowInTap(url, () => openWindow(url, name, windowFeatures));
   }
 
   /** Opens an address in the phone's browser view over the app, or in a new window in a browser. */
@@ -45,9 +50,9 @@ export class SafariViewControllerService {
       this.logRefusedAddress(address);
       return;
     }
-    // Browsers open a window only right after a tap, so the plugin can't be loaded first.
+    // Browsers open a window only during a tap, so the plugin can't be loaded first.
     if (!this.platform.isNative) {
-      this.sysOpenUrl(url);
+      await this.sysOpenUrl(url);
       return;
     }
 
@@ -75,40 +80,56 @@ export class SafariViewControllerService {
   }
 
   /** Opens the address of a calendar in Apple's calendar, which subscribes to it and so follows later changes. */
-  subscribeToCalendar(address: string): void {
+  async subscribeToCalendar(address: string): Promise<void> {
     const url = toExternalUrl(address);
     if (url) {
-      this.openAllowedUrl(url.replace(/^https?:/, 'webcal:'), '_blank');
+      await this.openAllowedUrl(url.replace(/^https?:/, 'webcal:'), '_blank');
     } else {
       this.logRefusedAddress(address);
     }
   }
 
-  private openWindow(address: string, target: string): void {
+  private async openAddress(address: string, target: string): Promise<void> {
     const url = toExternalUrl(address);
     if (url) {
-      this.openAllowedUrl(url, target);
+      await this.openAllowedUrl(url, target);
     } else {
       this.logRefusedAddress(address);
     }
   }
 
-  private openAllowedUrl(url: string, target: string): void {
-    const openUrl = async () => {
+  private async openAllowedUrl(url: string, target: string): Promise<void> {
+    if (this.platform.isNative) {
       window.open(url, target, 'noopener,location=yes');
-    };
-    // If the last tap was too long ago, the browser would silently block the window. So the person is asked for another
-    // tap.
-    const needsAnotherTap = !this.platform.isNative && navigator.userActivation?.isActive === false;
-    if (needsAnotherTap) {
-      const { host, pathname } = new URL(url);
-      void this.alerts.runAfterTap('platform.open', host || pathname, 'platform.openNow', openUrl);
     } else {
-      void openUrl();
+      await this.openWindowInTap(url, () => openSeparateWindow(url));
     }
+  }
+
+  private async openWindowInTap(url: string, open: () => void): Promise<void> {
+    const { host, pathname } = new URL(url, location.href);
+    await this.alerts.runInTap('platform.open', host || pathname, 'platform.openNow', async () => open());
   }
 
   private logRefusedAddress(address: string): void {
     console.warn('This address is not opened', address);
   }
+}
+
+/**
+ * Opens a window that has no access to this one. The feature `noopener` would do the same, but with it the app wouldn't
+ * notice that the browser has blocked the window.
+ */
+function openSeparateWindow(url: string): void {
+  const newWindow = openWindow(url, '_blank', 'location=yes');
+  newWindow.opener = null;
+  // The browser has copied what belongs to this tab only, such as drafts.
+  newWindow.sessionStorage.clear();
+}
+
+/** Opens a window. Throws a `NotAllowedError` if the browser blocks it. */
+function openWindow(url: string, target: string, windowFeatures: string): Window {
+  const newWindow = window.open(url, target, windowFeatures);
+  if (!newWindow) throw new DOMException('The window was blocked', 'NotAllowedError');
+  return newWindow;
 }

@@ -46,27 +46,14 @@ export class ShareService {
   /** Returns false if the person cancels. */
   private async shareInBrowser(content: ShareData): Promise<boolean> {
     try {
-      await this.shareAfterTap(content);
+      const description = content.url ?? content.title ?? '';
+      await this.alerts.runInTap('platform.share', description, 'Share', () => navigator.share(content));
       return true;
     } catch (error) {
       const isCancelled = (error as Error).name === 'AbortError';
       if (isCancelled) return false;
 
       throw error;
-    }
-  }
-
-  /** Browsers share only right after a tap. If the last tap was too long ago, the person is asked for another one. */
-  private async shareAfterTap(content: ShareData): Promise<void> {
-    const share = () => navigator.share(content);
-    try {
-      await share();
-    } catch (error) {
-      const isTapTooOld = (error as Error).name === 'NotAllowedError';
-      if (!isTapTooOld) throw error;
-
-      const description = content.url ?? content.title ?? '';
-      await this.alerts.runAfterTap('platform.share', description, 'Share', share);
     }
   }
 }

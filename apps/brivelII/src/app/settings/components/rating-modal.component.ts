@@ -119,8 +119,8 @@ export class RatingModalComponent extends ModalScreen<void> {
   }
 
   protected async leaveReview(): Promise<void> {
-    // Open the store before anything else, because browsers only allow a new window immediately after a tap.
-    this.browser.sysOpenUrl(this.storeLink);
+    // Open the store before anything else, because browsers only allow a new window during a tap.
+    void this.browser.sysOpenUrl(this.storeLink);
     await this.sendFeedback(`${this.rating()} star review on ${STORE_NAMES[this.store]}`);
   }
 

@@ -2,6 +2,7 @@ import { booleanAttribute, Component, computed, inject, input, output } from '@a
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Environment } from '@common/environment';
@@ -38,6 +39,7 @@ const POPUP_WINDOW_FEATURES =
   host: { class: 'card', '[class.clickable]': 'clickable()', '[class.done]': 'hasAction()' },
 })
 export class DocsCardComponent {
+  private readonly browser = inject(SafariViewControllerService);
   private readonly userActions = inject(UserActionService);
   private readonly language = inject(LanguageService);
 
@@ -101,13 +103,13 @@ export class DocsCardComponent {
   }
 
   /** Opens the feature's help page in a small window. */
-  protected newWindow(event: Event): void {
+  protected async newWindow(event: Event): Promise<void> {
     event.preventDefault();
     event.stopPropagation();
     const page = this.page();
     const helpPageUrl = page
       ? `${Environment.clubSitesHost}/brivel/${page.url}`
       : `${Environment.webHost}/features/${encodeURIComponent(this.key())}`;
-    window.open(helpPageUrl, 'BRIVEL Features Pop-out', POPUP_WINDOW_FEATURES);
+    await this.browser.openPopup(helpPageUrl, 'BRIVEL Features Pop-out', POPUP_WINDOW_FEATURES);
   }
 }

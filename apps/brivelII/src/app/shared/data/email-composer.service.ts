@@ -31,6 +31,6 @@ export class EmailComposerService {
     }
     const recipients = [to].flat().map(encodeURIComponent).join(',');
     const fields = `subject=${encodeURIComponent(subject)}&body=${encodeURIComponent(text)}`;
-    this.browser.sysAppOpenUrl(`mailto:${recipients}?${fields}`);
+    await this.browser.sysAppOpenUrl(`mailto:${recipients}?${fields}`);
   }
 }

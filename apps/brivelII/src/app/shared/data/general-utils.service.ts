@@ -157,7 +157,7 @@ export class GeneralUtilsService {
   }
 
   openTab(url: string): void {
-    this.browser.sysAppOpenUrl(url);
+    void this.browser.sysAppOpenUrl(url);
   }
 
   clone<T>(value: T): T {

@@ -80,8 +80,8 @@ export class HandbookPage implements ViewWillEnter {
     }
   }
 
-  protected openHandbook(): void {
-    this.browser.sysOpenUrl(this.settings.file);
+  protected async openHandbook(): Promise<void> {
+    await this.browser.sysOpenUrl(this.settings.file);
   }
 
   protected async copyLink(): Promise<void> {

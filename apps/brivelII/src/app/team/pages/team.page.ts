@@ -452,7 +452,7 @@ export class TeamPage extends LinkedModalScreen {
     if (!calendar) return;
 
     if (this.hasAppleCalendar) {
-      this.browser.subscribeToCalendar(calendar.url);
+      await this.browser.subscribeToCalendar(calendar.url);
       return;
     }
 

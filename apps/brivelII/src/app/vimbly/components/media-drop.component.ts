@@ -1,4 +1,5 @@
-import { Component, computed, type ElementRef, input, output, viewChild } from '@angular/core';
+import { Component, computed, type ElementRef, inject, input, output, viewChild } from '@angular/core';
+import { CameraService } from '@app/platform/data/camera.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -48,6 +49,8 @@ import { TranslatePipe } from '@ngx-translate/core';
   styleUrls: ['./sections.css', './media-drop.component.css'],
 })
 export class MediaDropComponent {
+  private readonly camera = inject(CameraService);
+
   readonly clubMedia = input<ClubMedia>();
 
   readonly addMedia = output<File>();
@@ -58,8 +61,8 @@ export class MediaDropComponent {
   protected readonly storage = `${Environment.mediaStorage}/`;
   readonly isVideo = computed(() => !!this.clubMedia()?.mimeType.includes('video'));
 
-  openFilePicker(): void {
-    this.fileField().nativeElement.click();
+  async openFilePicker(): Promise<void> {
+    await this.camera.chooseFilesIn(this.fileField().nativeElement);
   }
 
   protected emitFirstFile(files: ArrayLike<File> | null): void {

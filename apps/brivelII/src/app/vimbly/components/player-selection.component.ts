@@ -136,7 +136,7 @@ export class PlayerSelectionComponent extends VimblySectionScreen<'Profile'> imp
       this.modify({ clubMedia: undefined });
     }
     if (choice === 'upload') {
-      this.mediaDrop()?.openFilePicker();
+      void this.mediaDrop()?.openFilePicker();
     }
     if (choice === 'mediaLibrary') {
       await this.pickMedia();

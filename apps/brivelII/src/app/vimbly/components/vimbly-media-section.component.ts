@@ -169,7 +169,7 @@ export class VimblyMediaSectionComponent extends VimblySectionScreen<'Media'> im
     }
     if (choice === 'upload') {
       const mediaDrop = listIndex === undefined ? this.singleMediaDrop() : this.listMediaDrops()[listIndex];
-      mediaDrop?.openFilePicker();
+      void mediaDrop?.openFilePicker();
     }
     if (choice === 'remove') {
       this.removeMedia(listIndex);

@@ -21,8 +21,8 @@ export class Motion {
   readonly measurements = signal({ accX: 0, accY: 0, accMag: 0 });
 
   /**
-   * Starts measuring. This has to be called directly after a tap, because some devices ask for permission. If the user
-   * refuses, the values stay 0.
+   * Starts measuring. Call this during a tap, because an iPhone asks for permission only then. If the user refuses, the
+   * values stay 0.
    */
   async start(): Promise<void> {
     if (typeof DeviceMotionEvent === 'undefined') return;

@@ -240,7 +240,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       this.setMedia(undefined, this.settings());
     }
     if (choice === 'upload') {
-      this.mediaDrop()?.openFilePicker();
+      void this.mediaDrop()?.openFilePicker();
     }
     if (choice === 'mediaLibrary') {
       await this.pickMedia();

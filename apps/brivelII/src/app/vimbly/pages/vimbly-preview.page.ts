@@ -209,7 +209,7 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
     !this.platform.isNative &&
     (this.isDesktop ? !isChrome() : !navigator.canShare?.({ files: [sampleFile] }));
   private downloadMessage: 'downloaded' | 'downloadedCopied' = 'downloaded';
-  /** The file is loaded in advance, because browsers only allow sharing directly after a tap. */
+  /** The file is loaded in advance, because browsers only allow sharing during a tap. */
   private preloadedFile?: Promise<File | undefined>;
 
   private hasChange = false;
@@ -219,10 +219,11 @@ export class VimblyPreviewPage extends ModalScreen<'edit'> {
 
   /** Copies the text, and shares the image or video. */
   protected readonly share = new Task(async () => {
+    // Copy the text first, because browsers allow this only during the tap.
+    await this.copySharingText();
     const post = this.vimblyPost();
     if (post && !(await this.confirmPeopleOn(post))) return;
 
-    await this.copySharingText();
     const file = this.isDesktop ? undefined : await (this.preloadedFile ?? this.fetchFile());
     if (file) {
       await this.shareOrSave(file);

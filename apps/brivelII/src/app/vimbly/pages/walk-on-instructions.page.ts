@@ -1,9 +1,10 @@
-import { Component } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { Motion } from '../data/motion';
 
 /** Tips for filming a walk-on video. */
 @Component({
@@ -19,7 +20,7 @@ import { TranslatePipe } from '@ngx-translate/core';
         </li>
       }
     </ul>
-    <ion-button expand="block" (click)="close()">{{ 'walkOn.start' | translate }}</ion-button>
+    <ion-button expand="block" (click)="startFilming()">{{ 'walkOn.start' | translate }}</ion-button>
   `,
   styles: `
     :host {
@@ -46,10 +47,18 @@ import { TranslatePipe } from '@ngx-translate/core';
   `,
 })
 export class WalkOnInstructionsComponent extends ModalScreen<void> {
+  readonly motion = input.required<Motion>();
+
   protected readonly steps = [
     { icon: 'phone-portrait-outline', text: 'hold' },
     { icon: 'body-outline', text: 'whole' },
     { icon: 'contrast-outline', text: 'wall' },
     { icon: 'timer-outline', text: 'time' },
   ];
+
+  protected async startFilming(): Promise<void> {
+    // An iPhone asks for permission to measure its motion, but only during a tap.
+    void this.motion().start();
+    await this.close();
+  }
 }

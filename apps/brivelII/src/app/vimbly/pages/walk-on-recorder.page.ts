@@ -392,8 +392,9 @@ export class WalkOnRecorderComponent extends FormScreen<{ clubMedia: ClubMedia }
   }
 
   private async showInstructions(): Promise<void> {
-    await this.modals.open(walkOnInstructions, {}, bottomSheet);
+    await this.modals.open(walkOnInstructions, { motion: this.motion }, bottomSheet);
     this.notReady.set(false);
+    // People can also close the tips without the button that starts this.
     void this.motion.start();
     await this.toggleTorch();
   }

@@ -2,6 +2,7 @@ import { Component, computed, inject, input, output } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { EverybodyService } from '@app/contacts/data/everybody.service';
+import { openDatePicker } from '@app/platform/data/date-picker';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -60,7 +61,7 @@ export class ArticleFactsComponent {
 
   /** Opens the calendar from anywhere in the field, and not only from the browser's small icon. */
   protected openCalendar({ target }: Event): void {
-    (target as HTMLInputElement).showPicker?.();
+    openDatePicker(target as HTMLInputElement);
   }
 
   protected changeVisibility({ target }: Event): void {

@@ -13,6 +13,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { FormsModule } from '@angular/forms';
 import { ActivatedRoute } from '@angular/router';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
 import { ClipboardService } from '@app/platform/data/clipboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
@@ -73,6 +74,7 @@ const REEL_SELECTOR = '.promo';
 })
 export class SiteSettingsPage implements OnDestroy {
   private readonly alerts = inject(AlertsService);
+  private readonly camera = inject(CameraService);
   private readonly clipboard = inject(ClipboardService);
   protected readonly draft = inject(SiteDraftService);
   private readonly moreInfo = inject(MoreInfoService);
@@ -327,8 +329,11 @@ export class SiteSettingsPage implements OnDestroy {
     this.siteContacts.update((rows) => rows.filter((_row, index) => index !== removedIndex));
   }
 
-  protected chooseIcon(): void {
-    this.iconField()?.nativeElement.click();
+  protected async chooseIcon(): Promise<void> {
+    const iconField = this.iconField();
+    if (iconField) {
+      await this.camera.chooseFilesIn(iconField.nativeElement);
+    }
   }
 
   protected async faviconSelected(event: Event): Promise<void> {

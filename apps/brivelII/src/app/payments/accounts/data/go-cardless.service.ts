@@ -2,6 +2,7 @@ import { inject, Service } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { isWorthReporting } from '@app/session/data/request-error';
@@ -18,7 +19,6 @@ import type { Reply } from '@common/wire/wire';
 import { MakePaymentsService, type PaymentOutcome } from '../../checkout/data/make-payments.service';
 import { PayerInvoicesService } from '../../invoices/data/payer-invoices.service';
 import { PaymentMessagesService } from './payment-messages.service';
-import { ProviderPagesService } from './provider-pages.service';
 
 /** Manages the direct debits of members and the clubs' accounts for them, and pays with them. */
 @Service()
@@ -29,7 +29,7 @@ export class GoCardlessService {
   private readonly payerInvoices = inject(PayerInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly offlineCheck = inject(OfflineCheckService);
-  private readonly pages = inject(ProviderPagesService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly payments = inject(MakePaymentsService);
   private readonly account = inject(UserAccountService);
   private readonly paymentMessages = inject(PaymentMessagesService);
@@ -78,7 +78,7 @@ export class GoCardlessService {
     try {
       const { mandateUrl } = await this.socket.request('mandateUrl', request);
       this.typedAccountName.next(undefined);
-      await this.pages.openPageAfterTap(mandateUrl, 'payments.goCardlessService.leaveAppToSetup');
+      await this.explainAndOpenPage(mandateUrl);
       return true;
     } catch (error) {
       if (!(error instanceof RequestError)) throw error;
@@ -87,6 +87,17 @@ export class GoCardlessService {
       }
       return false;
     }
+  }
+
+  /** Explains that the form is on a page outside the app. Ends when the user has opened it. */
+  private async explainAndOpenPage(url: string): Promise<void> {
+    const alert = await this.alerts.create({
+      message: 'payments.goCardlessService.leaveAppToSetup',
+      backdropDismiss: false,
+      buttons: [{ text: 'Ok', handler: () => void this.browser.sysAppOpenUrl(url) }],
+    });
+    await alert.present();
+    await alert.onDidDismiss();
   }
 
   private askForAccountName(): Promise<string | undefined> {

@@ -3,12 +3,12 @@ import { TestBed } from '@angular/core/testing';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LoaderService } from '@app/platform/data/loader.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { OfflineCheckService } from '@app/session/data/offline-check.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { CardDetails, IntentRequest } from '@common/card-provider';
 import { MINUTE_MS } from '@common/time';
@@ -593,7 +593,7 @@ it('defers payments for concessions as well', async () => {
 it('sets up a direct debit outside the app, and pays with it afterwards', async () => {
   const { ways, order, kept, userAccountId, visit } = await person('Noor Haddad');
   const debits = TestBed.inject(GoCardlessService);
-  const openTab = vi.spyOn(TestBed.inject(GeneralUtilsService), 'openTab').mockReturnValue();
+  const openTab = vi.spyOn(TestBed.inject(SafariViewControllerService), 'sysAppOpenUrl').mockResolvedValue();
   const invoices = await order();
   expect(await debits.checkMandateAndPay(invoices, userAccountId)).toBe(false);
   expect(openTab).not.toHaveBeenCalled();

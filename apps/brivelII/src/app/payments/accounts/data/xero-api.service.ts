@@ -1,5 +1,6 @@
 import { inject, Service } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { isWorthReporting } from '@app/session/data/request-error';
 import { toastOnError } from '@app/session/data/toast-on-error';
@@ -8,7 +9,6 @@ import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { Environment } from '@common/environment';
 import type { PartnerAccountCode, XeroConnectedAccount } from '@common/wire/payments/accounts';
 import type { Reply, Request } from '@common/wire/wire';
-import { ProviderPagesService } from './provider-pages.service';
 
 /** The accounting system reserves these codes for itself, so the user can't choose them. */
 const reservedAccountCodes = ['970', '980'];
@@ -19,7 +19,7 @@ export class XeroApiService {
   private readonly socket = inject(WebsocketService);
   private readonly alerts = inject(AlertsService);
   private readonly generalUtils = inject(GeneralUtilsService);
-  private readonly pages = inject(ProviderPagesService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly toasts = inject(ToastService);
 
   /**
@@ -111,7 +111,7 @@ export class XeroApiService {
     const request = this.socket.request('getXeroConnectedAccounts', { getBankAccounts: false });
     const reply = await toastOnError(this.toasts, request);
     if (reply && reply.xeroAuthUrl) {
-      await this.pages.openPage(reply.xeroAuthUrl);
+      await this.browser.sysAppOpenUrl(reply.xeroAuthUrl);
     }
   }
 

@@ -1,5 +1,6 @@
 import { Component, computed, inject, resource } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { currencySymbol } from '@app/shared/data/texts';
@@ -12,7 +13,6 @@ import { TranslatePipe } from '@ngx-translate/core';
 import { CountryFirstComponent } from '../components/country-first.component';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
 import { GoCardlessService } from '../data/go-cardless.service';
-import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { createToolUrlGetter } from '../data/tool-address';
 
@@ -63,7 +63,7 @@ export class GocardlessSetupPage {
   private readonly currencies = inject(ClubCurrencyService);
   private readonly debits = inject(GoCardlessService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(ProviderPagesService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly getToolUrl = createToolUrlGetter();
 
@@ -87,7 +87,7 @@ export class GocardlessSetupPage {
     const providerUrl = await this.debits.getOAuthUrl();
     if (!providerUrl) return;
 
-    await this.pages.openPage(providerUrl);
+    await this.browser.sysAppOpenUrl(providerUrl);
     // When the user returns, this page shows the new account.
     await this.navigation.navigateBack(this.getToolUrl('accounts/manage'));
   });

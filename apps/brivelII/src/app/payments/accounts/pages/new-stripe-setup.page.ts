@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
+import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -27,7 +28,6 @@ import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { CountryFirstComponent } from '../components/country-first.component';
 import { ClubCurrencyService, hasCurrency } from '../data/club-currency.service';
-import { ProviderPagesService } from '../data/provider-pages.service';
 import { StripeAccountService } from '../data/stripe-account.service';
 import { createToolUrlGetter } from '../data/tool-address';
 
@@ -136,7 +136,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
   private readonly currencies = inject(ClubCurrencyService);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
-  private readonly pages = inject(ProviderPagesService);
+  private readonly browser = inject(SafariViewControllerService);
   private readonly cardAccounts = inject(StripeAccountService);
   private readonly getToolUrl = createToolUrlGetter();
   private readonly toasts = inject(ToastService);
@@ -184,7 +184,7 @@ export class NewStripeSetupComponent extends NoAlertBannerPage<{ accountCreated:
 
     this.goneToStripe.set(true);
     if (reply.url) {
-      await this.pages.openPage(reply.url);
+      await this.browser.sysAppOpenUrl(reply.url);
     }
   });
 

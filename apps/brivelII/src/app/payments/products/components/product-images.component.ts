@@ -2,6 +2,7 @@ import { CdkDrag, type CdkDragDrop, CdkDropList, moveItemInArray } from '@angula
 import { Component, computed, DestroyRef, inject, input, model, output, signal } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { CameraService } from '@app/platform/data/camera.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -27,6 +28,7 @@ const MAX_PICTURES = 5;
 export class ProductImagesComponent {
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
+  private readonly camera = inject(CameraService);
   private readonly clubMedia = inject(ClubMediaService);
   private readonly loader = inject(LoaderService);
   private readonly offlineCheck = inject(OfflineCheckService);
@@ -51,7 +53,7 @@ export class ProductImagesComponent {
     if (this.clubMedias().length >= MAX_PICTURES) {
       await this.showTooManyPictures();
     } else {
-      fileInput.click();
+      await this.camera.chooseFilesIn(fileInput);
     }
   }
 

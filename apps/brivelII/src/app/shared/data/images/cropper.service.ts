@@ -164,18 +164,7 @@ export class CropperService {
     fileSelect: HTMLInputElement | ElementRef<HTMLInputElement> | undefined,
   ): Promise<File | undefined> {
     const input = fileSelect instanceof ElementRef ? fileSelect.nativeElement : fileSelect;
-    if (!input) {
-      const [file] = await this.camera.chooseFiles();
-      return file;
-    }
-
-    // Otherwise the input wouldn't notice if people choose the same file again.
-    input.value = '';
-    const chosenFile = new Promise<File | undefined>((resolve) => {
-      input.addEventListener('change', () => resolve(input.files?.[0]), { once: true });
-      input.addEventListener('cancel', () => resolve(undefined), { once: true });
-    });
-    input.click();
-    return chosenFile;
+    const [file] = await (input ? this.camera.chooseFilesIn(input) : this.camera.chooseFiles());
+    return file;
   }
 }

@@ -8,14 +8,22 @@ import type { Messaging } from '@firebase/messaging';
 @Service()
 export class WebPushService {
   private messaging?: Messaging;
+  /** The person's answer, or the question that is still open. */
+  private permission?: Promise<NotificationPermission>;
 
   readonly isAvailable = 'Notification' in globalThis && !!Environment.pushMessagingConfig.vapidKey;
 
-  /** Asks for permission, and returns the browser's token if the person agrees. */
+  /** Asks the person for permission. Safari and Firefox only do this during a tap. */
+  requestPermission(): Promise<NotificationPermission> {
+    this.permission = Notification.requestPermission();
+    return this.permission;
+  }
+
+  /** Returns the browser's token if the person allows notifications. Asks them if nobody has done it yet. */
   async getToken(): Promise<string | undefined> {
     if (!this.isAvailable) return undefined;
 
-    const permission = await Notification.requestPermission();
+    const permission = await (this.permission ?? this.requestPermission());
     if (permission !== 'granted') return undefined;
 
     const { getMessaging, getToken } = await import('@firebase/messaging');
