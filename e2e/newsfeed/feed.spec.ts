@@ -417,6 +417,46 @@ test('a member’s post written offline is published when they open the app agai
   });
 });
 
+test('a post is published although an earlier version of the app has stored its photo', async ({ page }) => {
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'New post' }).click();
+  const composer = page.locator('app-new-post');
+  await composer.getByPlaceholder('What’s new').fill('Bring a mug');
+  await composer.locator('input[type=file]').setInputFiles(photo);
+  // The upload of the photo gets no answer before the member closes the page.
+  const uploads = '**/storage/uploads/**';
+  await page.route(uploads, () => undefined);
+  await composer.getByRole('button', { name: 'Post', exact: true }).click();
+  await expect.poll(() => page.evaluate(moveToPrivateFiles)).toEqual(['0', 'post.json']);
+  await page.unroute(uploads);
+  await page.reload();
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'Bring a mug' });
+  await post.locator('lazy-image').scrollIntoViewIfNeeded();
+  await expect(post.locator('lazy-image img')).toHaveCount(1);
+});
+
+/** Moves an unsent post to the place where earlier versions of the app stored it. Returns the names of its files. */
+async function moveToPrivateFiles(): Promise<string[]> {
+  const folderName = (await caches.keys()).find((name) => name.startsWith('data/posts/'));
+  if (!folderName) return [];
+
+  const cache = await caches.open(folderName);
+  const urls = (await cache.keys()).map(({ url }) => url);
+  if (urls.length < 2) return [];
+
+  let folder = await navigator.storage.getDirectory();
+  for (const name of folderName.split('/')) {
+    folder = await folder.getDirectoryHandle(name, { create: true });
+  }
+  for (const url of urls) {
+    const file = await folder.getFileHandle(new URL(url).pathname.slice(1), { create: true });
+    const response = await cache.match(url);
+    await response?.body?.pipeTo(await file.createWritable());
+  }
+  await caches.delete(folderName);
+  return urls.map((url) => new URL(url).pathname.slice(1));
+}
+
 test('a video in the newsfeed plays without sound, and stops when a member scrolls on', async ({ page }) => {
   await page.goto('/app/dashboard');
   const post = page.locator('app-newsfeed-card-new', { hasText: 'Walk-on films' });

@@ -29,16 +29,7 @@ const saved = (page: Page, rows = 'clubs') =>
 const credentials = (page: Page) =>
   page.evaluate(() => Object.keys(localStorage).filter((key) => /user/i.test(key)));
 
-const files = (page: Page) =>
-  page.evaluate(async () => {
-    const root = await navigator.storage.getDirectory();
-    const data = await root.getDirectoryHandle('data', { create: true });
-    const names: string[] = [];
-    for await (const name of (data as unknown as { keys(): AsyncIterable<string> }).keys()) {
-      names.push(name);
-    }
-    return names;
-  });
+const fileFolders = (page: Page) => page.evaluate(() => caches.keys());
 
 async function choose(page: Page, entry: string) {
   await page.getByRole('button', { name: 'Your profile and menu' }).click();
@@ -120,7 +111,7 @@ test.describe('a member who stays signed in', () => {
     await expect(page).toHaveURL(/\/welcome/);
     await anew;
     await expect.poll(() => databases(page)).toEqual([]);
-    expect(await files(page)).toEqual([]);
+    expect(await fileFolders(page)).toEqual([]);
     expect(await credentials(page)).toEqual([]);
     await page.goto('/app/events');
     await expect(page).toHaveURL(/\/welcome\?returnUrl=%2Fapp%2Fevents/);

@@ -104,18 +104,12 @@ test.describe('an administrator with a large media library', () => {
 /** The size of the files that still have to be uploaded, in bytes. */
 function kept(page: Page): Promise<number> {
   return page.evaluate(async () => {
-    try {
-      const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
-      const folder = (await data.getDirectoryHandle('uploads')) as never as {
-        values(): AsyncIterable<FileSystemFileHandle>;
-      };
-      let size = 0;
-      for await (const file of folder.values()) {
-        size += (await file.getFile()).size;
-      }
-      return size;
-    } catch {
-      return 0;
+    const folder = await caches.open('data/uploads');
+    let size = 0;
+    for (const { url } of await folder.keys()) {
+      const file = await (await folder.match(url))?.blob();
+      size += file?.size ?? 0;
     }
+    return size;
   });
 }

@@ -47,20 +47,7 @@ test('a member sees stored pictures on the second visit, even offline, until she
 /** The number of pictures that the device has stored. */
 function copies(page: Page): Promise<number> {
   return page.evaluate(async () => {
-    try {
-      const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
-      const folder = (await data.getDirectoryHandle('resources')) as never as {
-        keys(): AsyncIterable<string>;
-      };
-      let count = 0;
-      for await (const name of folder.keys()) {
-        if (name) {
-          count++;
-        }
-      }
-      return count;
-    } catch {
-      return 0;
-    }
+    const folder = await caches.open('data/resources');
+    return (await folder.keys()).length;
   });
 }

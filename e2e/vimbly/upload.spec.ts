@@ -40,15 +40,10 @@ const kept = (page: Page) =>
 /** Deletes the device's copy of a file. Returns false if there is none yet. */
 const dropFile = (page: Page, size: number) =>
   page.evaluate(async (bytes) => {
-    const data = await (await navigator.storage.getDirectory()).getDirectoryHandle('data');
-    const folder = (await data.getDirectoryHandle('uploads')) as never as {
-      values(): AsyncIterable<FileSystemFileHandle>;
-      removeEntry(name: string): Promise<void>;
-    };
-    for await (const file of folder.values()) {
-      if ((await file.getFile()).size !== bytes) continue;
-      await folder.removeEntry(file.name);
-      return true;
+    const folder = await caches.open('data/uploads');
+    for (const { url } of await folder.keys()) {
+      const file = await (await folder.match(url))?.blob();
+      if (file?.size === bytes) return folder.delete(url);
     }
     return false;
   }, size);

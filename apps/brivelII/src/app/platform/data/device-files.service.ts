@@ -25,8 +25,8 @@ interface FileStorage {
 }
 
 /**
- * Stores the app's own files on the device: in its file system on a phone, and in the private file system of a browser.
- * If there is neither, or the person didn't choose to be remembered, the files are lost when the app closes.
+ * Stores the app's own files on the device: in the file system of a phone, or in the caches of a browser. If there is
+ * neither, or the person didn't choose to be remembered, the files are lost when the app closes.
  */
 @Service()
 export class DeviceFilesService {
@@ -91,7 +91,7 @@ export class DeviceFilesService {
 
   private createPermanentStorage(): FileStorage {
     if (this.isNative) return new NativeFileStorage();
-    if (supportsPrivateFiles()) return new BrowserFileStorage();
+    if ('caches' in globalThis) return new BrowserFileStorage();
     return this.temporaryStorage;
   }
 
@@ -157,28 +157,70 @@ interface FileUrl {
   loadingUrl: Promise<string>;
 }
 
-/** Whether the browser has a private file system in which the app can write. */
-const supportsPrivateFiles = () =>
-  'FileSystemFileHandle' in globalThis && 'createWritable' in FileSystemFileHandle.prototype;
+/** Stores files in the caches of the browser. Each folder is a cache of its own, such as "data/resources". */
+class BrowserFileStorage implements FileStorage {
+  private readonly oldStorage = new OldBrowserFileStorage();
+
+  async write(path: string, content: Blob): Promise<void> {
+    const { folder, url } = toCacheEntry(path);
+    const cache = await caches.open(folder);
+    await cache.put(url, new Response(content));
+  }
+
+  async read(path: string): Promise<Blob | undefined> {
+    const { folder, url } = toCacheEntry(path);
+    const response = await caches.match(url, { cacheName: folder });
+    return response ? response.blob() : this.oldStorage.read(path);
+  }
+
+  async remove(path: string): Promise<void> {
+    const { folder, url } = toCacheEntry(path);
+    for (const cacheName of await caches.keys()) {
+      if (cacheName === folder) {
+        const cache = await caches.open(folder);
+        await cache.delete(url);
+      } else if (cacheName === path || cacheName.startsWith(`${path}/`)) {
+        await caches.delete(cacheName);
+      }
+    }
+    await this.oldStorage.remove(path);
+  }
+
+  async list(path: string): Promise<FileEntry[]> {
+    const entries = new Map<string, FileEntry>();
+    for (const cacheName of await caches.keys()) {
+      if (cacheName === path) {
+        const cache = await caches.open(path);
+        for (const { url } of await cache.keys()) {
+          const name = decodeURIComponent(new URL(url).pathname.slice(1));
+          entries.set(name, { name, isFolder: false });
+        }
+      } else if (cacheName.startsWith(`${path}/`)) {
+        const [name = ''] = cacheName.slice(path.length + 1).split('/');
+        entries.set(name, { name, isFolder: true });
+      }
+    }
+    for (const entry of await this.oldStorage.list(path)) {
+      entries.set(entry.name, entry);
+    }
+    return [...entries.values()];
+  }
+}
+
+/** Returns the name of the cache for a file, and the URL of the file in it. */
+function toCacheEntry(path: string): { folder: string; url: string } {
+  const nameStart = path.lastIndexOf('/') + 1;
+  return { folder: path.slice(0, nameStart - 1), url: `/${encodeURIComponent(path.slice(nameStart))}` };
+}
 
 /** TypeScript doesn't know this method of a folder yet. */
 type IterableFolder = FileSystemDirectoryHandle & { values(): AsyncIterable<FileSystemHandle> };
 
-class BrowserFileStorage implements FileStorage {
-  async write(path: string, content: Blob): Promise<void> {
-    const [folder, name] = await this.openParentFolder(path, true);
-    const file = await folder.getFileHandle(name, { create: true });
-    // The new content replaces the file only when the stream is closed.
-    const stream = await file.createWritable();
-    try {
-      await stream.write(content);
-      await stream.close();
-    } catch (error) {
-      await stream.abort().catch(() => undefined);
-      throw error;
-    }
-  }
-
+/**
+ * Finds files that earlier versions of the app have stored in the private file system of the browser. Some of them may
+ * still have to be sent. If the browser has no such file system, there are no files.
+ */
+class OldBrowserFileStorage implements Omit<FileStorage, 'write'> {
   async read(path: string): Promise<Blob | undefined> {
     try {
       const [folder, name] = await this.openParentFolder(path);
@@ -189,8 +231,7 @@ class BrowserFileStorage implements FileStorage {
       // Some browsers don't derive the type from the name, and an SVG isn't shown without its type.
       const isUntypedSvg = !file.type && name.endsWith('.svg');
       return isUntypedSvg ? file.slice(0, file.size, 'image/svg+xml') : file;
-    } catch (error) {
-      ignoreMissingFile(error);
+    } catch {
       return undefined;
     }
   }
@@ -199,8 +240,8 @@ class BrowserFileStorage implements FileStorage {
     try {
       const [folder, name] = await this.openParentFolder(path);
       await folder.removeEntry(name, { recursive: true });
-    } catch (error) {
-      ignoreMissingFile(error);
+    } catch {
+      // The file doesn't exist.
     }
   }
 
@@ -212,28 +253,22 @@ class BrowserFileStorage implements FileStorage {
       for await (const { name, kind } of folder.values()) {
         entries.push({ name, isFolder: kind === 'directory' });
       }
-    } catch (error) {
-      ignoreMissingFile(error);
+    } catch {
+      // The folder doesn't exist.
     }
     return entries;
   }
 
   /** Returns the folder that contains a file or a folder with this path, and the last name in the path. */
-  private async openParentFolder(path: string, create = false): Promise<[FileSystemDirectoryHandle, string]> {
-    const folderNames = path.split('/').filter(Boolean);
+  private async openParentFolder(path: string): Promise<[FileSystemDirectoryHandle, string]> {
+    const folderNames = path.split('/');
     const lastName = folderNames.pop() ?? '';
     let folder = await navigator.storage.getDirectory();
     for (const folderName of folderNames) {
-      folder = await folder.getDirectoryHandle(folderName, { create });
+      folder = await folder.getDirectoryHandle(folderName);
     }
     return [folder, lastName];
   }
-}
-
-/** Throws an error again unless it says that a file doesn't exist. */
-function ignoreMissingFile(error: unknown): void {
-  const isMissing = (error as DOMException | null)?.name === 'NotFoundError';
-  if (!isMissing) throw error;
 }
 
 /** The native file system takes text, so files are converted in parts of this many bytes. */

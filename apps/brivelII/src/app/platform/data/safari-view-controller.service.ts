@@ -122,9 +122,16 @@ export class SafariViewControllerService {
  */
 function openSeparateWindow(url: string): void {
   const newWindow = openWindow(url, '_blank', 'location=yes');
+  // If the app runs within another app, such as a messenger, the page may have replaced it.
+  if (newWindow === window) return;
+
   newWindow.opener = null;
-  // The browser has copied what belongs to this tab only, such as drafts.
-  newWindow.sessionStorage.clear();
+  try {
+    // The browser has copied what belongs to this tab only, such as drafts.
+    newWindow.sessionStorage.clear();
+  } catch {
+    // The browser blocks storage, so it has copied nothing.
+  }
 }
 
 /** Opens a window. Throws a `NotAllowedError` if the browser blocks it. */

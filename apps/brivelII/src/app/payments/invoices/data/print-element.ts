@@ -1,16 +1,20 @@
 /** Pictures that take longer to load than this are missing in the print. */
 const MAX_LOADING_MS = 3000;
 
-/** Prints one element of the page with its styles. Ends when the user has closed the print dialog. */
+/** The frame of the last print. */
+let lastFrame: HTMLIFrameElement | undefined;
+
+/** Prints one element of the page with its styles. */
 export async function printElement(element: Element, title: string): Promise<void> {
+  lastFrame?.remove();
   const frame = document.createElement('iframe');
+  lastFrame = frame;
+  // An iPhone still reads the frame while the print dialog is open, so it stays in the page. Nobody should find it there.
+  frame.inert = true;
   frame.style.cssText = 'position: fixed; inline-size: 0; block-size: 0; border: 0';
   document.body.append(frame);
   const { contentDocument: page, contentWindow: pageWindow } = frame;
-  if (!page || !pageWindow) {
-    frame.remove();
-    return;
-  }
+  if (!page || !pageWindow) return;
 
   page.title = title;
   copyStyles(page);
@@ -25,7 +29,6 @@ export async function printElement(element: Element, title: string): Promise<voi
   await Promise.all([...styleSheets, ...pendingImages].map(waitUntilLoaded));
   await page.fonts.ready;
   pageWindow.print();
-  frame.remove();
 }
 
 /** Copies the styles of the app to another document. */
