@@ -40,6 +40,12 @@ it.each([
   expect(await addPlayer(name, child, teamId)).toBe(isAllowed);
 });
 
+it('lets a father who manages a team of men add his own child', async () => {
+  const { world, id, addPlayer, managedTeamOf } = setUp();
+  world.membership(club, id(child))!.namedGuardianIds.push(id(managerOfMen));
+  expect(await addPlayer(managerOfMen, child, managedTeamOf(managerOfMen))).toBe(true);
+});
+
 it('lets a coach fill a new team with children of other teams, and with adults', async () => {
   const { world, id, addPlayer, managedTeamOf } = setUp();
   const { teamId } = world.addTeam({ club, name: 'Under 10 Terns', kind: 'team', parentId: 0 });

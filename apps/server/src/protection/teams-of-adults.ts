@@ -7,7 +7,7 @@ import type { Member, TeamRole } from '../world';
 
 /**
  * Refuses to let the manager of an adults’ team add any child to it, and so read what only coaches of the child may know,
- * such as allergies. The child’s own coaches and the administrators may add it.
+ * such as allergies. The child’s own coaches, its guardians and the administrators may add it.
  */
 export function refuseToAddChildToAdults(
   session: Session,
@@ -15,8 +15,9 @@ export function refuseToAddChildToAdults(
   teamId: number,
 ): void {
   const isChild = chatsOf(session.world).guardians.isChild(club, userAccountId);
+  const mayAddChild = session.canActFor(userAccountId) || canManageMember(session, userAccountId);
   refuseUnless(
-    !isChild || canManageMember(session, userAccountId) || !isTeamOfAdults(session, teamId),
+    !isChild || mayAddChild || !isTeamOfAdults(session, teamId),
     'Only administrators and this child’s coaches can add them to a team of adults',
   );
 }
