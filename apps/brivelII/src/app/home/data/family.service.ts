@@ -6,7 +6,7 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { isDeclined, isInAddressBook, isLive, isWaiting, relativeIds } from '@common/members';
 import { administrationRights, isOfficer } from '@common/rights';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
-import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { CurrentUser } from '@common/wire/session';
 import { combineLatest, filter, from, map, type Observable, shareReplay, switchMap } from 'rxjs';
 
 export type Person = Contact | CurrentUser;
@@ -28,10 +28,9 @@ export class FamilyService {
     shareReplay({ bufferSize: 1, refCount: true }),
   );
 
-  readonly peopleInWaitingRoom: Observable<Person[]> = combineLatest([
-    this.people,
-    this.account.clubService.currentClub,
-  ]).pipe(map(([people, club]) => people.filter((person) => isInWaitingRoom(person, club))));
+  readonly peopleInWaitingRoom: Observable<Person[]> = this.people.pipe(
+    map((people) => people.filter(isInWaitingRoom)),
+  );
 
   /** Family members whom the club hasn't accepted. */
   readonly declinedPeople: Observable<Person[]> = this.people.pipe(
@@ -72,13 +71,12 @@ export class FamilyService {
   }
 }
 
-/** Whether the person is in the club's waiting room. People whom the club has declined aren't there any more. */
-export function isInWaitingRoom(person: Person, { registrationSettings }: ClubRecord): boolean {
-  const { waitingData } = person.address ?? {};
-  const hasWaitingRoom = !!registrationSettings?.waitingRoom;
-  const wasDeclined = !!waitingData?.declinedById;
-  return hasWaitingRoom && isWaiting(person) && !wasDeclined;
-}
+/**
+ * Whether the person is in the club's waiting room. Some people have to wait even if the club lets others join at once.
+ * People whom the club has declined aren't there any more.
+ */
+export const isInWaitingRoom = (person: Person): boolean =>
+  isWaiting(person) && !person.address?.waitingData?.declinedById;
 
 /** Returns the club's text for a member without a team, or undefined if the person has a team or needs none. */
 export function noTeamsMessageFor(

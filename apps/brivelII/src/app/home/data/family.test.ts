@@ -21,7 +21,7 @@ it('asks members without an answer about the season, but not those who wait to b
   expect(names(membersWithoutAnswer(family, club))).toBe('last year,accepted');
   expect(names(membersToAsk(family, club))).toBe('in,out,last year,accepted');
   expect(membersWithoutAnswer(family, { ...club, requireOptInSeasonId: 0 })).toEqual([]);
-  expect(names(family.filter((one) => isInWaitingRoom(one, club)))).toBe('waiting');
+  expect(names(family.filter(isInWaitingRoom))).toBe('waiting');
   expect(fieldsForSeasonAnswer('out', 7)).toEqual({ requireOptInSeasonId: 0, optedOutSeasonId: 7 });
 });
 
