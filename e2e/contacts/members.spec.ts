@@ -159,14 +159,14 @@ test.describe('an administrator', () => {
     await page.getByRole('button', { name: 'Invite 1 person' }).click();
     await expect(page.getByText('Not now, please')).toBeVisible();
     await expect(page.getByRole('checkbox', { name: /Ida Berg/ })).toBeChecked();
-    // Somebody in the list already has this email address. The list explains this, and doesn't select the new person.
+    // A member already has this email address. The list explains this, and doesn't select the new person.
     await page.getByLabel('First name').fill('Noa');
     await page.getByLabel('Last name').fill('Berg');
-    await page.getByLabel('Or an email address').fill('ida@mail.example');
+    await page.getByLabel('Or an email address').fill('noor@club.example');
     await page.getByRole('button', { name: 'Invite 2 people' }).click();
     await expect(page.getByText(/Invitation sent to Ida Berg/)).toBeVisible();
     await expect(page.getByRole('alert')).toContainText(
-      'Ida Berg is already a member with this email address',
+      'Noor Haddad is already a member with this email address',
     );
     await expect(page.getByRole('checkbox', { name: /Noa Berg/ })).not.toBeChecked();
     await page.locator('app-invite-phone-contacts').getByRole('button', { name: 'Close' }).click();
@@ -249,25 +249,38 @@ test.describe('an administrator who adds people one by one', () => {
     return { form, add };
   };
 
-  test('can add two children with the same email address, and is told not to add their parent', async ({
+  test('adds twins with their mother’s address, who says that she answers for them', async ({
     page,
-    server,
+    pageOf,
+    server: { world },
   }) => {
+    const [firstName, lastName, dob] = ['Ana', 'Gil', '01/02/1985'];
+    world.addAccount({ firstName, lastName, dob, gender: 'female', email: 'gil@casa.example' });
     await page.goto('/app/contacts');
     const { form, add } = adding(page);
-    await add('Player', 'Nora Gil');
-    await expect(form).toBeHidden();
-    await add('Player', 'Leo Gil');
-    await page.getByRole('button', { name: 'Add without it', exact: true }).click();
-    await expect(form).toBeHidden();
-    const { userAccountId } = server.world.personNamed('Leo Gil');
-    expect(server.world.membership('saltmarsh', userAccountId)?.guardianIds).toEqual([]);
-    await add('Guardian', 'Ana Gil');
-    await expect(page.getByRole('alertdialog')).toContainText('If Ana Gil looks after Nora Gil');
+    for (const name of ['Nora Gil', 'Leo Gil']) {
+      await add('Player', name);
+      await expect(form).toBeHidden();
+    }
+    const mother = await pageOf('Ana Gil', 'saltmarsh');
+    await mother.goto('/app/dashboard');
+    await mother.getByRole('checkbox', { name: 'I have read the privacy policy' }).click();
+    await mother.getByRole('button', { name: 'Continue' }).click();
+    await expect(mother.getByRole('alertdialog')).toContainText('Saltmarsh Athletic has entered Nora Gil');
+    await mother.getByRole('button', { name: 'No, I answer for Nora' }).click();
+    await expect(mother.getByRole('textbox', { name: 'Full name' })).toHaveValue('Ana Gil');
+    await mother.getByRole('button', { name: 'Continue' }).click();
+    for (const name of ['Nora', 'Leo']) {
+      await expect(mother.getByRole('button', { name, exact: true })).toBeVisible();
+    }
+  });
+
+  test('is told that a child is already linked to the mother with this address', async ({ page, server }) => {
     await page.goto('/app/contacts');
+    const { add } = adding(page);
     await add('Player', 'Sami Haddad', 'noor@club.example');
     await expect(page.getByRole('alertdialog')).toContainText('Sami Haddad is already linked to Noor Haddad');
-    expect(server.received('inviteUser')).toHaveLength(2);
+    expect(server.received('inviteUser')).toEqual([]);
   });
 
   test('adds a deleted child again with the mother’s address, and the child is linked to her', async ({

@@ -19,13 +19,6 @@ test('a new member completes her profile, and isn’t asked again', async ({ pag
   const fullName = page.getByRole('textbox', { name: 'Full name' });
   // The server refuses longer names, so the field accepts no more characters.
   await expect(fullName).toHaveAttribute('maxlength', '255');
-  // This page is about the child. A parent may enter their own name by mistake.
-  await fullName.fill('Omar Haddad');
-  await page.locator('ion-select').click();
-  await page.getByRole('radio', { name: 'Male', exact: true }).click();
-  await next.click();
-  await page.getByRole('button', { name: 'Yes, my child' }).click();
-  await expect(fullName).toHaveValue('Noor Haddad');
   await expect(next).toBeDisabled();
   await page.getByRole('button', { name: 'Why we ask: Date of birth' }).click();
   await expect(page.getByRole('alertdialog')).toContainText('Who can see it');

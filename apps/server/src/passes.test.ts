@@ -158,7 +158,12 @@ it('shows administrators only what they typed about an invited person until that
     return contacts.find(({ userAccountId }: { userAccountId: number }) => userAccountId === noor);
   };
   expect(await known()).toMatchObject({ ...shown, firstName: 'X', mobiles });
-  await ask(world.createCredential(noor), 'syncAddressBook', sync, 'trap');
+  // She only looks at the club. It learns her details when she completes her profile there.
+  const noors = world.createCredential(noor);
+  await ask(noors, 'syncAddressBook', sync, 'trap');
+  expect(await known()).toMatchObject({ ...shown, firstName: 'X', mobiles });
+  const { firstName, lastName, email } = real;
+  await ask(noors, 'updateProfile', { firstName, lastName, email }, 'trap');
   expect(await known()).toMatchObject({ firstName: 'Noor', dob: '01/02/1987', occupation: 'Engineer' });
 });
 

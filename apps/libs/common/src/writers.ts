@@ -88,6 +88,7 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'not
   removedBefore: 'nobody',
   invitationDateTimestamp: 'nobody',
   contactAccount: 'nobody',
+  enteredPerson: 'nobody',
   deleted: 'nobody',
   // Only the person who pays can agree to an amount.
   autoPayAgreed: 'nobody',

@@ -22,21 +22,29 @@ import {
 } from '../handlers';
 import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
-import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson } from '../registration/same-person';
+import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
-import { isGuardianConfirmedByOtherClub, plainPhoneNumber } from '../sign-up/accounts';
+import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
-import { administratorIdsOf, isLastAdministrator } from './administrators';
-import { putOnTeam } from './joining-team';
+import { isLastAdministrator } from './administrators';
+import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
+import { removeFromClub } from './leaving-club';
+import {
+  findPlace,
+  pushToAdministrators,
+  recordClubOpened,
+  withoutAddress,
+  type PlaceInClub,
+} from './opening-club';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
-import { confirmChildMembership, storePersonalDetails } from './profiles';
+import { storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
-import { Contacts, filterGuardianships, labelsOf, MemberView, pushMember, rolesOf } from './records';
+import { Contacts, labelsOf, MemberView, pushMember, rolesOf } from './records';
 import { refuseUnlessCanGiveRole, removeFormerGuardian } from './roles';
 import {
   addressFieldsFromFormerMembership,
@@ -75,7 +83,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { world, club, userId } = session;
     refuseUnless(world.membership(club, userId), 'There is no active address link');
     const { member: ownMember, clubRecord } = session;
-    recordClubOpened(session);
+    // People whom the club has entered open it when they complete their profile.
+    if (!session.pass && !isEnteredByClub(world, ownMember)) {
+      recordClubOpened(session);
+    }
 
     const view = new MemberView(session);
     const changedContacts = view.contacts
@@ -179,20 +190,22 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const role = rolesOf(world, club).find(({ clubRoleId }) => matchesId(request.clubRoleId, clubRoleId));
     refuseUnlessCanGiveRole(session, role?.name);
 
-    const existingAccount = findAccount(session, request);
-    const existingMember = existingAccount && world.membership(club, existingAccount.userAccountId);
-    if (existingMember) {
-      const { firstName } = world.personIn(club, existingMember.userAccountId) as Account;
-      const status = existingMember.waiting ? 'waiting to be let in' : 'already part of this club';
-      return { message: `${firstName} is ${status}` };
-    }
+    const accountWithAddress = findAccount(session, request);
+    const place = findPlace(session, request, accountWithAddress);
+    const refusal = explainMissingPlace(session, place);
+    if (refusal) return { message: refusal };
 
+    const existingAccount = place.kind === 'owner' ? accountWithAddress : undefined;
     const isUnknownPerson = !!existingAccount && wasOnlyTypedByFormerClubs(session, existingAccount);
-    const member = addMember(session, request, existingAccount, isUnknownPerson);
+    const member = addMember(session, request, place, existingAccount, isUnknownPerson);
     if (role && team) {
       putOnTeam(world, member, team.teamId, role);
     } else if (!team && role?.name !== 'Guardian') {
       addToRegistrationGroup(world, member);
+    }
+    if (place.kind === 'dependant' && place.member) {
+      addGuardiansToAllTeams(world, member);
+      pushMember(session, 'activateUser', place.member, [place.member.userAccountId]);
     }
     const isInvited = !request.delayInvite && !!inviteMember(session, member.userAccountId);
     storeNewAddress(session, member, request, isInvited, isUnknownPerson);
@@ -314,28 +327,6 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { waitingUsers: waitingContacts.map((contact) => view.show(contact)) };
   },
 };
-
-/**
- * Stores that the signed-in person has opened the club. If the club had entered this person’s children, too, their
- * memberships are now confirmed.
- */
-function recordClubOpened(session: Session): void {
-  const { world, club, userId, pass } = session;
-  // A link can be passed on. So its use doesn’t prove that the invited person has opened the club.
-  const isSignedIn = !pass;
-  if (!isSignedIn) return;
-
-  const membersWithNewDetails = world.recordClubOpened(club, userId);
-  const confirmedChildren = world
-    .members(club)
-    .filter((child) => child.detailsTypedByClub && isGuardianConfirmedByOtherClub(world, child, userId));
-  for (const child of confirmedChildren) {
-    confirmChildMembership(session, child);
-  }
-  for (const member of [...membersWithNewDetails, ...confirmedChildren]) {
-    pushToAdministrators(session, member);
-  }
-}
 
 /** Whether a member is using the app now. Clubs don’t learn this about people who haven’t opened the club yet. */
 function isOnline({ world, club }: Session, userAccountId: number): boolean {
@@ -461,41 +452,6 @@ export function canOpenAppAs(session: Session, userAccountId: number, purpose: P
   return canManageMembers && (isOnlyForForm || hasAllTheirRights);
 }
 
-/** Removes a member from the club. Their record is kept, in case they come back. */
-export function removeFromClub(
-  { world, club }: Pick<Session, 'world' | 'club'>,
-  contact: ServerOnly<Contact>,
-): ServerOnly<Contact> {
-  const { userAccountId, address } = contact;
-  const now = Date.now();
-  const firstJoined = world.membership(club, userAccountId)?.firstJoined;
-  const createdTimestamp = firstJoined ?? address.createdTimestamp;
-  const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
-  const deletedContact: ServerOnly<Contact> = {
-    ...contact,
-    guardians: filterGuardianships(contact.guardians, contact.addressBookId, (id) =>
-      guardianIds.includes(id),
-    ),
-    deleted: now,
-    lastEditedTimestamp: now,
-    address: { ...address, createdTimestamp, deleted: now },
-  };
-  const { formerMembers } = directoryOf(world);
-  formerMembers.set(club, new Map(formerMembers.get(club)).set(userAccountId, deletedContact));
-  world.leaveClub(club, userAccountId);
-  world.push('deleteContact', club, {}, [userAccountId]);
-
-  // Make other devices load the records of this person’s children again, because the children have lost a guardian.
-  for (const member of world.members(club)) {
-    removeMonthlyPayer(world, member, userAccountId);
-    if (member.namedGuardianIds.includes(userAccountId)) {
-      member.namedGuardianIds = member.namedGuardianIds.filter((id) => id !== userAccountId);
-      member.edited = now;
-    }
-  }
-  return deletedContact;
-}
-
 /**
  * If somebody is in the club twice, moves the answers and payments of the duplicate to the record that stays. Also
  * copies the birthday if the staying record has none.
@@ -521,11 +477,6 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
   }
   copyAnswers(session, duplicate.userAccountId, stayingMember.userAccountId);
   moveInvoicesToMember(session, duplicate.userAccountId, stayingMember.userAccountId);
-}
-
-/** Shows the member to administrators at once, without a reload. */
-function pushToAdministrators(session: Session, member: Member): void {
-  pushMember(session, 'activateUser', member, administratorIdsOf(session));
 }
 
 type InviteRequest = HandlerRequest<'inviteUser'>;
@@ -564,10 +515,20 @@ function wasOnlyTypedByFormerClubs({ world }: Session, { userAccountId, register
   return !hadGuardian;
 }
 
+/** Says why somebody isn’t added to the club. */
+function explainMissingPlace({ world, club }: Session, { kind, member }: PlaceInClub): string | undefined {
+  if (kind === 'taken') return 'Another member has this email address or phone number';
+  if (kind !== 'known' || !member) return undefined;
+
+  const { firstName } = world.personIn(club, member.userAccountId) as Account;
+  return `${firstName} is ${member.waiting ? 'waiting to be let in' : 'already part of this club'}`;
+}
+
 /** Adds somebody to the club. If they have no account yet, they get one. */
 function addMember(
   session: Session,
   request: InviteRequest,
+  { kind, member: addressOwner }: PlaceInClub,
   existingAccount: Account | undefined,
   isUnknownPerson: boolean,
 ): Member {
@@ -575,11 +536,12 @@ function addMember(
   if (existingAccount && isUnknownPerson) {
     replaceOutdatedDetails(session, request, existingAccount);
   }
-  const account =
-    existingAccount ?? world.addAccount({ ...readAccountFields(request), ...countryOfClub(clubRecord) });
-  const namedGuardianIds = formerGuardianIdsOf(world, club, account);
+  const fields = { ...readAccountFields(request), ...countryOfClub(clubRecord) };
+  const account = existingAccount ?? world.addAccount(kind === 'owner' ? fields : withoutAddress(fields));
+  const guardianIds = kind === 'dependant' && addressOwner ? [addressOwner.userAccountId] : [];
+  const namedGuardianIds = [...formerGuardianIdsOf(world, club, account), ...guardianIds];
   const member = world.joinClub(club, account.userAccountId, { namedGuardianIds });
-  if (existingAccount) {
+  if (existingAccount || kind === 'shared') {
     member.detailsTypedByClub = createClubsOwnRecord(clubRecord, account.userAccountId, request);
   }
   restoreFirstJoined(world, member);

@@ -8,20 +8,17 @@ import type {
   ProfileUpdate,
   SettingsBefore,
 } from '@common/wire/contacts';
-import { chatsOf } from '../chats/state';
-import { inviteToFutureEvents } from '../events/joining-team';
-import { calendarOf } from '../events/state';
 import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
-import { moveInvoicesToMember } from '../payments/invoices/handing-on';
-import { matchesId } from '../record-access';
-import { copyAnswers } from '../registration/questions';
+import { isMissingId, matchesId } from '../record-access';
 import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { changeAddress, type MemberProfile } from './address-changes';
 import { isLastAdministrator } from './administrators';
+import { moveMember } from './moving-member';
+import { openClub, pushToAdministrators, useOwnAddress } from './opening-club';
 import { storePersonalDetails } from './profiles';
 import { member as openMember } from './record-access';
-import { Contacts, MemberView, pushMember } from './records';
+import { MemberView, pushMember } from './records';
 import { canChangeSignIn, changeSignIn } from './sign-in-changes';
 import { directoryOf } from './state';
 import { reportHiddenMember, storeAddressFields } from './stored-address';
@@ -66,11 +63,14 @@ const canChangeSignInDetails = (session: Session, userAccountId: number): boolea
 /** Stores a profile that the app sends as a whole. */
 export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Session) {
   const { userId } = session;
+  const isOwnProfile =
+    isMissingId(update.targetUserAccountId) || matchesId(update.targetUserAccountId, userId);
+  refuseUnless(update.firstName.trim(), 'A member needs a name');
+  const hasNewPlace = isOwnProfile && openClub(session, update);
   const profile = openProfile(session, update.targetUserAccountId ?? userId);
   const { member, contact } = profile;
   const { userAccountId } = contact;
   refuseUnless(canEditProfile(session, profile), 'You can’t change this profile');
-  refuseUnless(update.firstName.trim(), 'A member needs a name');
   const hasNewEmail = update.email.trim().toLowerCase() !== contact.email.toLowerCase();
   refuseUnless(
     !hasNewEmail || canChangeSignInDetails(session, userAccountId),
@@ -86,13 +86,21 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
   const edited = Date.now();
   savePersonalDetails(session, member, update);
   const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
+  if (hasNewEmail) {
+    useOwnAddress(session, member);
+  }
   account.edited = edited;
-  saveAddress(session, profile, update);
+  // The address in the request may belong to the person in whose place the club had entered this one.
+  if (!hasNewPlace) {
+    saveAddress(session, profile, update);
+  }
 
-  const isOwnProfile = userAccountId === userId;
   if (isOwnProfile) {
     // People who fill in their own profile no longer count as entered by the club.
     storeAddressFields(session, member, { contactAccount: false });
+  }
+  if (hasNewPlace) {
+    pushToAdministrators(session, member);
   }
   return {
     userAccountId,
@@ -333,32 +341,19 @@ function moveMembershipToOtherAccount(
   otherAccount: Account,
   ownerProof: Pick<ProfileUpdate, 'password' | 'ownerHash'>,
 ) {
-  const { world, club, userId } = session;
+  const { world, userId } = session;
   const { userAccountId: previousId } = member;
   const { userAccountId: newId } = otherAccount;
   refuseUnlessCanMove(session, previousId, otherAccount, ownerProof);
 
-  storeRelationships(session, member, newId);
   removeRightsAndPayment(session, member);
-  calendarOf(world, club).moveInvitations(previousId, newId);
-  world.leaveClub(club, previousId);
-  const newMember = world.joinClub(club, newId, {
-    ...member,
-    userAccountId: newId,
+  const newMember = moveMember(session, member, newId, {
     isAdministrator: false,
     isTreasurer: false,
     noPayments: false,
     roles: member.roles.filter(({ isManager }) => !isManager),
-    edited: Date.now(),
   });
-  replaceInFamilies(session, previousId, newId);
   moveParentsAndChildren(session, previousId, otherAccount);
-
-  const teamIds = newMember.roles.map(({ teamId }) => teamId);
-  inviteToFutureEvents(world, newMember, teamIds);
-  chatsOf(world).updateTeamChats(newMember, teamIds);
-  copyAnswers(session, previousId, newId);
-  moveInvoicesToMember(session, previousId, newId);
 
   const isOwnPlace = previousId === userId;
   if (!isOwnPlace) {
@@ -422,27 +417,6 @@ function removeRightsAndPayment({ world }: Session, { addressId }: Member): void
   addresses.set(addressId, address);
 }
 
-/**
- * Replaces a member’s previous account by the new one, wherever the member is somebody’s guardian, relative or payer.
- */
-function replaceInFamilies({ world, club }: Session, previousId: number, newId: number): void {
-  const { addresses, relatives } = directoryOf(world);
-  const currentIdOf = (userId: number) => (userId === previousId ? newId : userId);
-  for (const member of world.members(club)) {
-    const { addressId } = member;
-    member.namedGuardianIds = member.namedGuardianIds.map(currentIdOf);
-    const relativeIds = relatives.get(addressId);
-    if (relativeIds) {
-      relatives.set(addressId, new Set([...relativeIds].map(currentIdOf)));
-    }
-    const address = addresses.get(addressId);
-    if (address?.autoPayerId === previousId) {
-      // The new account hasn’t agreed to any monthly payment yet.
-      addresses.set(addressId, { ...address, autoPayerId: newId, autoPayAgreed: null });
-    }
-  }
-}
-
 /** Copies the parents and children of the previous account to the one that has taken over its membership. */
 function moveParentsAndChildren({ world, userId }: Session, previousId: number, newAccount: Account): void {
   const isOwnAccount = previousId === userId;
@@ -464,24 +438,5 @@ function addAsParentOfChildren(world: World, previousId: number, newId: number):
   const replacingIds = isPreviousStillUsed ? [previousId, newId] : [newId];
   for (const child of world.accounts.values()) {
     child.parentIds = child.parentIds?.flatMap((id) => (id === previousId ? replacingIds : id));
-  }
-}
-
-/**
- * Stores the member’s relationships, such as “Mother”, for the new account. Otherwise, the gender in the new account
- * would decide.
- */
-function storeRelationships({ world, club }: Session, member: Member, newId: number): void {
-  const { relationships } = directoryOf(world);
-  const { dependants, guardians, addressBookId } = new Contacts(world, club).contactOf(member);
-  for (const [childId, relation] of Object.entries(dependants[addressBookId] ?? {})) {
-    if (relation?.relationshipType) {
-      relationships.set(`${newId} ${childId}`, relation.relationshipType);
-    }
-  }
-  for (const [guardianId, relation] of Object.entries(guardians[addressBookId] ?? {})) {
-    if (relation?.relationshipType) {
-      relationships.set(`${guardianId} ${newId}`, relation.relationshipType);
-    }
   }
 }

@@ -33,6 +33,7 @@ import { canReadNotes } from '../protection/written-about-members';
 import { formCompletedAt } from '../registration/form-completion';
 import { createDemoTeamSite } from '../website/demo-teams';
 import type { Account, Member, StoredClub, Team, TeamRole, World } from '../world';
+import { enteredPersonOf } from './entered-people';
 import {
   type Directory,
   createDemoAddress,
@@ -365,10 +366,27 @@ function withoutBlockedPeople(contact: ServerOnly<Contact>): ServerOnly<Contact>
   return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
 }
 
+/**
+ * Until people open a club, it sees only what it has typed about them. They themselves see their real details, and whom
+ * the club has entered.
+ */
+function withOwnDetails(
+  { world, userId, pass }: Session,
+  member: Member,
+  contact: ServerOnly<Contact>,
+): ServerOnly<Contact> {
+  const account = world.accounts.get(userId);
+  if (pass || !account || !member.detailsTypedByClub) return contact;
+
+  const address = { ...contact.address, enteredPerson: enteredPersonOf(world, member) };
+  return { ...contact, ...visibleAccountFields(account), fullName: fullName(account), address };
+}
+
 /** What the signed-in person may see of the club’s members. */
 export class MemberView {
   readonly contacts: Contacts;
   readonly ownContact: ServerOnly<Contact>;
+  private readonly showOwnDetails: (ownContact: ServerOnly<Contact>) => ServerOnly<Contact>;
   /** Whether the person is still waiting to be accepted into the club. */
   private readonly isWaiting: boolean;
   private readonly labels: Map<number, ContactLabel>;
@@ -386,7 +404,9 @@ export class MemberView {
     const { world, club, member, pass } = session;
     this.contacts = new Contacts(world, club);
     this.isWaiting = !!member.waiting;
-    const contact = this.withCurrentFamily(this.contacts.contactOf(member), session);
+    this.showOwnDetails = (ownContact) => withOwnDetails(session, member, ownContact);
+    const ownRecord = this.showOwnDetails(this.contacts.contactOf(member));
+    const contact = this.withCurrentFamily(ownRecord, session);
     // An emailed link can be passed on. So it never gives the special rights that its recipient has as an officer.
     const isFromEmail = pass?.purpose === 'registration';
     this.ownContact = isFromEmail
@@ -515,7 +535,9 @@ export class MemberView {
   show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.ownContact.userAccountId;
     const { dependants, guardians } = this.ownContact;
-    const visibleFields = isOwn ? { ...contact, dependants, guardians } : withoutBlockedPeople(contact);
+    const visibleFields = isOwn
+      ? { ...this.showOwnDetails(contact), dependants, guardians }
+      : withoutBlockedPeople(contact);
     const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
     const hasHiddenNotes = !!shownContact.address.notes && !this.canReadNotes(contact);
     if (!hasHiddenNotes) return shownContact;

@@ -2,7 +2,7 @@ import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { addGuardiansToAllTeams } from '../contacts/joining-team';
-import { removeFromClub } from '../contacts/members';
+import { removeFromClub } from '../contacts/leaving-club';
 import { reportNewGuardian } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';

@@ -6,7 +6,7 @@ import type {
   TeamRegistrationData,
 } from '@common/wire/registration';
 import { describe, expect, it } from 'vitest';
-import { removeFromClub } from '../contacts/members';
+import { removeFromClub } from '../contacts/leaving-club';
 import { Contacts, labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import type { PathRequest } from '../handlers';

@@ -389,6 +389,15 @@ export function copyAnswers({ world, club }: Session, previousUserId: number, ne
   }
 }
 
+/** Removes a member’s written answers. A club can also import such answers, but it can’t agree to anything for others. */
+export function removeTextAnswers({ world, club }: Session, userAccountId: number): void {
+  for (const question of questionsOfClub(world, club)) {
+    if (findAnswer(world, question, userAccountId)?.textValue) {
+      questionsAndAnswersOf(world).answers.delete(answerKey(question, userAccountId));
+    }
+  }
+}
+
 /** Returns 2 for an answer that has medical information or refuses photos, 1 for any other answer, and 0 for an empty one. */
 function importanceOfAnswer(question: RegistrationOption, answer: RegistrationAnswer): number {
   if (isProtectiveAnswer(question, answer)) return 2;

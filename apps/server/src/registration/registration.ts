@@ -1,4 +1,5 @@
 import { ageOf, isAdult, normalisedBirthday } from '@common/members';
+import { hasSimilarFirstName, mayBeSamePerson } from '@common/same-person';
 import type { ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type {
   RegistrationPerson,
@@ -7,8 +8,10 @@ import type {
 } from '@common/wire/registration';
 import type { RegistrationSettings } from '@common/wire/session';
 import { chatsOf } from '../chats/state';
+import { peopleEnteredWithAddressOf } from '../contacts/entered-people';
 import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { askToConfirmGuardian, reportNewGuardian } from '../contacts/new-guardians';
+import { lookAfter, openClub } from '../contacts/opening-club';
 import { Contacts, labelsOf } from '../contacts/records';
 import { removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
@@ -96,7 +99,8 @@ export class Registration {
     for (const player of family.players) {
       this.addPlayerToClub(family, player);
     }
-    this.recordClubsOpened();
+    this.recordClubsOpened(family);
+    this.addBrothersAndSisters(family);
     this.updatePersonalDetails();
 
     const registrant = this.findRegistrant(family);
@@ -122,6 +126,9 @@ export class Registration {
       const entryAsPlayer = form.players[guardian.plays ?? -1];
       return this.findOrCreateAccount(entryAsPlayer ?? guardian);
     });
+    for (const [index, guardian] of guardians.entries()) {
+      this.separateFromChild(guardian, form.guardians[index]!);
+    }
     const playerAccounts = form.players.map((person) => this.findOrCreateAccount(person));
     refuseInvalidGuardians(guardians, playerAccounts);
 
@@ -144,12 +151,58 @@ export class Registration {
     return { guardians, guardianIds, players, acceptedMemberIds };
   }
 
-  /** Stores that invited people have opened the club. Filling in its form counts as opening it. */
-  private recordClubsOpened(): void {
+  /**
+   * The club may have entered a child with the address of a guardian. Then the child gets an account of its own.
+   * Otherwise, it would be registered a second time, and the guardian would take its first place.
+   */
+  private separateFromChild(account: Account, guardian: RegistrationPerson): void {
+    const { world, form, familyAccounts } = this;
+    const { userAccountId } = account;
+    const member = this.memberWithId(userAccountId);
+    const { detailsTypedByClub: enteredPerson } = member ?? {};
+    const isReturning = familyAccounts.returningUserIds.has(userAccountId);
+    if (!member || !enteredPerson || !isReturning || !isInvitedPerson(world, member)) return;
+
+    const isEntered = (person: RegistrationPerson) =>
+      mayBeSamePerson(enteredPerson, { ...person, dob: person.dateOfBirth });
+    // If nobody has opened any club with this account, it contains only what clubs have typed.
+    const isChildsAccount =
+      !world.openedMembershipsOf(userAccountId).length && !hasSimilarFirstName(account, guardian);
+    const isOtherPerson = !isEntered(guardian) && (isChildsAccount || form.players.some(isEntered));
+    if (!isOtherPerson) return;
+
+    const { firstName, lastName, dob, gender } = isChildsAccount
+      ? { ...guardian, dob: guardian.dateOfBirth }
+      : account;
+    const ownDetails = { firstName, lastName, dob, gender, answersForEnteredPerson: true };
+    openClub(new Session(world, userAccountId, form.club), ownDetails);
+  }
+
+  /** The club may have entered more children with the address of a guardian. The guardian looks after them, too. */
+  private addBrothersAndSisters({ guardianIds }: Family): void {
     const { world, form } = this;
+    for (const guardianId of guardianIds) {
+      const guardian = this.memberWithId(guardianId);
+      if (guardian && !guardian.waiting && !guardian.detailsTypedByClub) {
+        lookAfter(new Session(world, guardianId, form.club), peopleEnteredWithAddressOf(world, guardian));
+      }
+    }
+  }
+
+  /** Stores that invited people have opened the club. Filling in its form counts as opening it. */
+  private recordClubsOpened({ players }: Family): void {
+    const { world, form } = this;
+    const playerIds = new Set(players.map(({ account }) => account.userAccountId));
     for (const userAccountId of this.familyAccounts.returningUserIds) {
       const member = this.memberWithId(userAccountId);
-      const isOpenedNow = member?.detailsTypedByClub && isInvitedPerson(world, member);
+      const { detailsTypedByClub: enteredPerson } = member ?? {};
+      // If the club may have entered another child in the place of a guardian, the app asks the guardian later.
+      const isEnteredPerson =
+        !!enteredPerson && mayBeSamePerson(enteredPerson, world.accounts.get(userAccountId)!);
+      const isOpenedNow =
+        member?.detailsTypedByClub &&
+        isInvitedPerson(world, member) &&
+        (isEnteredPerson || playerIds.has(userAccountId));
       if (isOpenedNow) {
         world.recordClubOpened(form.club, userAccountId);
       }

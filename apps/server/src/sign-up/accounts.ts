@@ -192,17 +192,30 @@ const confirmedAddressesAndNumbersOf = (world: World, account: Account): string[
  * to which the invitation was sent, because anybody could enter this address.
  */
 export function isInvitedPerson(world: World, member: Member): boolean {
-  const { userAccountId, detailsTypedByClub, invitedAddresses = [], confirmedAddresses = [] } = member;
+  const { userAccountId, detailsTypedByClub } = member;
   const account = world.accounts.get(userAccountId);
   const hasOpenedClub = !detailsTypedByClub;
   if (!account || hasOpenedClub) return true;
 
-  const allInvitedAddresses = [...addressesAndNumbersOf(detailsTypedByClub), ...invitedAddresses];
-  if (!allInvitedAddresses.length) return true;
-
-  const ownAddresses = [...confirmedAddresses, ...confirmedAddressesAndNumbersOf(world, account)];
-  return allInvitedAddresses.some((address) => ownAddresses.includes(address));
+  return !invitedAddressesOf(member).length || readsInvitationOf(world, member, member);
 }
+
+/**
+ * Whether a member has confirmed an address or number to which the club sent the invitation of `invited`. This may be
+ * the member’s own invitation, or that of a child who was entered with the same address.
+ */
+export function readsInvitationOf(world: World, member: Member, invited: Member): boolean {
+  const account = world.accounts.get(member.userAccountId);
+  const { confirmedAddresses = [] } = member;
+  const ownAddresses = account ? confirmedAddressesAndNumbersOf(world, account) : [];
+  return invitedAddressesOf(invited).some((address) =>
+    [...confirmedAddresses, ...ownAddresses].includes(address),
+  );
+}
+
+/** The addresses and numbers that a club has typed for somebody who hasn’t opened it yet. */
+const invitedAddressesOf = ({ detailsTypedByClub, invitedAddresses = [] }: Member): string[] =>
+  detailsTypedByClub ? [...addressesAndNumbersOf(detailsTypedByClub), ...invitedAddresses] : [];
 
 /**
  * Whether this club and another one have named the same guardian for a child. One club isn’t enough, because anybody

@@ -5,8 +5,11 @@ import type { OnboardingSlide } from './data/onboarding-slides';
 
 // The pages of this area that other areas can open.
 
-/** Asks new members for the details that are missing in their profile. */
-export const completeProfile: ModalLoader<object, void> = () =>
+/**
+ * Asks new members for the details that are missing in their profile. `whoItIs` says whether they are the person whom
+ * the club has entered, if they were asked.
+ */
+export const completeProfile: ModalLoader<{ whoItIs: 'self' | 'guardian' | undefined }, void> = () =>
   import('./pages/complete-profile.page').then((m) => m.CompleteProfileComponent);
 
 /**

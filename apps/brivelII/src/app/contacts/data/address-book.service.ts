@@ -96,7 +96,7 @@ export class AddressBookService extends AddressBook {
     const { contact, message = '' } = answer;
     if (!contact || message.includes('already part')) {
       const header = this.language.text('contactDetail.resendInviteMsg.reInvite', name);
-      void showResult(this.explainMissingInvitation(person, message), header);
+      void showResult(await this.explainMissingInvitation(person, message), header);
       return false;
     }
     if (contact.userAccountId === this.account.getCurrentUser().userAccountId) {
@@ -113,14 +113,23 @@ export class AddressBookService extends AddressBook {
   }
 
   /** Says why somebody wasn't invited: they are in the club already, or another member has their contact details. */
-  private explainMissingInvitation(person: NewContact, serverMessage: string): string {
-    const owner = this.findMemberByContactDetails(person);
+  private async explainMissingInvitation(person: NewContact, serverMessage: string): Promise<string> {
+    const owner = await this.findAddressOwner(person);
     const name = fullName(owner ?? person);
     if (serverMessage.includes('is waiting')) return this.language.text('contacts.isWaiting', { name });
+    if (serverMessage.includes('already part')) return this.language.text('contacts.alreadyMember', { name });
 
-    const belongsToOtherMember = name !== fullName(person);
-    const key = belongsToOtherMember ? 'contacts.addressTaken' : 'contacts.alreadyMember';
-    return this.language.text(key, { name });
+    // Coaches don't see the contact details of people in other teams.
+    return this.language.text(owner ? 'contacts.addressTaken' : 'contacts.addressHidden', { name });
+  }
+
+  /** Finds the member with these contact details. Asks the server if the app doesn't know all members yet. */
+  private async findAddressOwner(person: NewContact): Promise<Contact | undefined> {
+    const knownOwner = this.findMemberByContactDetails(person);
+    if (knownOwner || !person.email) return knownOwner;
+
+    const answer = await toastOnError(silentToasts, this.getContactSyncEmails([person.email]));
+    return answer ? answer[0]?.contact : undefined;
   }
 
   async addGuardian(dependantUserId: number, guardianUserId: number): Promise<void> {

@@ -33,6 +33,10 @@ export class HomeChecksService {
     const { NewClubSetupService } = await import('@app/sign-up/data/new-club-setup.service');
     return NewClubSetupService;
   });
+  private readonly loadEnteredPerson = injectLater(async () => {
+    const { EnteredPersonService } = await import('@app/sign-up/data/entered-person.service');
+    return EnteredPersonService;
+  });
   private readonly firstView = inject(FirstViewService);
   private readonly isNative = inject(PlatformService).isNative;
   private readonly modals = inject(ModalService);
@@ -106,8 +110,13 @@ export class HomeChecksService {
     }
 
     if (isProfileIncomplete) {
+      const enteredPerson = await this.loadEnteredPerson();
+      const whoItIs = await enteredPerson.askWhoItIs(user, user);
+      if (whoItIs === 'later') return;
+
       const { completeProfile } = await import('@app/sign-up/sign-up.screens');
-      await this.modals.open(completeProfile, {}, { cssClass: 'new-check-profile', backdropDismiss: false });
+      const style = { cssClass: 'new-check-profile', backdropDismiss: false };
+      await this.modals.open(completeProfile, { whoItIs }, style);
     }
     await this.finishRegistration(user, club, registrationDesk);
   }

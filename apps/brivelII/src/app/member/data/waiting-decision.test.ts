@@ -5,7 +5,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { firstDefinedValue } from '@common/loadable';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
-import { removeFromClub } from '../../../../../server/src/contacts/members';
+import { removeFromClub } from '../../../../../server/src/contacts/leaving-club';
 import { Contacts } from '../../../../../server/src/contacts/records';
 import { directoryOf } from '../../../../../server/src/contacts/state';
 import { questionsAndAnswersOf } from '../../../../../server/src/registration/questions';

@@ -4,7 +4,6 @@ import {
   createImportTable,
   findColumnProblem,
   findExistingMemberRowIds,
-  findRepeatedRowIds,
   lacksNameOrEmail,
   toNewContact,
   type ImportColumn,
@@ -86,7 +85,7 @@ test.each([
   expect(findColumnProblem(columnsOf(...fields))).toBe(fault);
 });
 
-test('marks invalid cells, and people who appear twice', () => {
+test('marks invalid cells', () => {
   const columns = columnsOf('fullName', 'email', 'mobile');
   const sheet = [
     ['Noor', 'noor@club.example', '07700 900142'.replace(' ', '')],
@@ -103,7 +102,6 @@ test('marks invalid cells, and people who appear twice', () => {
   ]);
   expect(checked[0]?.cells[2]?.value).toBe('+447700900142');
   expect(checked.map(lacksNameOrEmail)).toEqual([false, true, false, true]);
-  expect([...findRepeatedRowIds(checked, columns)]).toEqual([2, 3]);
 });
 
 test.each([

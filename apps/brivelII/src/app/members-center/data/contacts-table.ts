@@ -289,34 +289,6 @@ function checkMobileNumber(text: string, readMobile: (text: string) => string | 
   return mobileNumber ? { value: mobileNumber, valid: NO_PROBLEM } : { value: text, valid: 'badTel' };
 }
 
-/**
- * Finds rows with the same email address or phone number as an earlier row, and returns their ids. The club recognises
- * people by their email address and phone number.
- */
-export function findRepeatedRowIds(
-  rows: readonly ImportRow[],
-  columns: readonly ImportColumn[],
-): Set<number> {
-  const contactColumns = columns.flatMap(({ field }, index) =>
-    field === 'email' || field === 'mobile' ? index : [],
-  );
-  const earlierValues = new Set<string>();
-  const repeatedIds = new Set<number>();
-  for (const { id, cells } of rows) {
-    const values = contactColumns
-      .flatMap((index) => cells[index] ?? [])
-      .filter(({ value, valid }) => value.trim() && !valid)
-      .map(({ value }) => value.trim().toLowerCase());
-    if (values.some((value) => earlierValues.has(value))) {
-      repeatedIds.add(id);
-    }
-    for (const value of values) {
-      earlierValues.add(value);
-    }
-  }
-  return repeatedIds;
-}
-
 type ExistingMember = Pick<Contact, 'firstName' | 'lastName' | 'dob'>;
 
 /**

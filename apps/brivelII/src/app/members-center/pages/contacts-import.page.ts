@@ -30,7 +30,9 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { Task } from '@app/shared/task';
 import { VirtualList } from '@app/shared/virtual-list';
 import { fullName, isDeletedMember } from '@common/members';
+import { mayBeSamePerson } from '@common/same-person';
 import { wait, withTimeout } from '@common/wait';
+import type { NewContact } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import {
@@ -41,7 +43,6 @@ import {
   DELETE_COLUMN,
   findColumnProblem,
   findExistingMemberRowIds,
-  findRepeatedRowIds,
   type ImportCell,
   type ImportColumn,
   type ImportRow,
@@ -59,7 +60,7 @@ const HEADER_HEIGHT = 41;
 /** The maximum number of names in an alert. */
 const MAX_LISTED_NAMES = 20;
 
-type NumberedRow = ImportRow & { number: number; isRepeated: boolean; isKnown: boolean };
+type NumberedRow = ImportRow & { number: number; isKnown: boolean };
 
 /** Shows a spreadsheet as a table. The person checks its columns and cells, and then adds everybody to the club. */
 @Component({
@@ -105,23 +106,19 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
   private readonly numberedRows = computed<NumberedRow[]>(() => {
     const rows = this.rows();
     const columns = this.columns();
-    let repeatedIds = new Set<number>();
     let existingMemberIds = new Set<number>();
     if (this.minimumFieldsReady()) {
-      repeatedIds = findRepeatedRowIds(rows, columns);
       existingMemberIds = findExistingMemberRowIds(rows, columns, this.currentMembers());
     }
     return rows.map((row, index) => ({
       ...row,
       number: index + 1,
-      isRepeated: repeatedIds.has(row.id),
       isKnown: existingMemberIds.has(row.id),
     }));
   });
   protected readonly problemRows = computed(() =>
     this.numberedRows().filter(
-      ({ cells, refusal, isRepeated, isKnown }) =>
-        refusal || isRepeated || isKnown || cells.some(({ valid }) => valid),
+      ({ cells, refusal, isKnown }) => refusal || isKnown || cells.some(({ valid }) => valid),
     ),
   );
   private lastShownProblemId = -1;
@@ -420,23 +417,15 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     if (cellProblems.has('badDate')) {
       this.showCheckResult('badDate', 'error');
     } else {
-      this.showCheckResult(this.resultOfCompleteTable(rows), 'inst');
+      // People who import the same list again have to know that this doesn't update existing members.
+      const hasExistingMembers =
+        findExistingMemberRowIds(rows, this.columns(), this.currentMembers()).size > 0;
+      this.showCheckResult(hasExistingMembers ? 'known' : 'done', 'inst');
     }
   }
 
   private showCheckResult(result: string, type: 'inst' | 'error'): void {
     this.errorMessage.set({ message: `contactsImport.checks.${result}`, type });
-  }
-
-  private resultOfCompleteTable(rows: readonly ImportRow[]): 'known' | 'repeated' | 'done' {
-    const columns = this.columns();
-    // People who import the same list again have to know that this doesn't update existing members. So this message is
-    // more important than the next one.
-    const hasExistingMembers = findExistingMemberRowIds(rows, columns, this.currentMembers()).size > 0;
-    if (hasExistingMembers) return 'known';
-
-    const hasRepeatedRows = findRepeatedRowIds(rows, columns).size > 0;
-    return hasRepeatedRows ? 'repeated' : 'done';
   }
 
   private async importRows(contactLabelId: number, clubRoleId: number): Promise<void> {
@@ -458,7 +447,7 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
         let refusal = '';
         const person = toNewContact(row, this.columns(), options, this.data());
         const newMember = await this.addressBook.inviteUser(person, contactLabelId, clubRoleId, (error) => {
-          refusal = error;
+          refusal = this.explainMissingBirthday(person) ?? error;
         });
         refusals.set(row.id, refusal);
         if (newMember) {
@@ -480,6 +469,17 @@ export class ContactsImportComponent extends FormScreen<'complete' | 'otherFile'
     } else {
       await this.showRemainingRows(remainingRows, addedIds.size);
     }
+  }
+
+  /** Says how to add somebody who may be the child of a member with the same address. */
+  private explainMissingBirthday(person: NewContact): string | undefined {
+    const addressOwner = this.addressBook.findMemberByContactDetails(person);
+    // If the club has only entered the others with this address, they can share it.
+    const isTaken = !!addressOwner && !addressOwner.address.contactAccount;
+    if (!isTaken || person.dob || mayBeSamePerson(addressOwner, person)) return undefined;
+
+    const names = { child: person.firstName ?? '', parent: fullName(addressOwner) };
+    return this.language.text('contactsImport.needsBirthday', names);
   }
 
   /**

@@ -1,9 +1,8 @@
 import { NgTemplateOutlet } from '@angular/common';
-import { Component, computed, effect, inject, signal, untracked } from '@angular/core';
+import { Component, computed, effect, inject, model, signal, untracked } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { FormControl, FormGroup, ReactiveFormsModule, Validators } from '@angular/forms';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
-import { AlertsService } from '@app/platform/data/alerts.service';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -27,11 +26,13 @@ import {
   isoDateToBirthday,
   parseGender,
 } from '@common/members';
+import { hasSimilarFirstName } from '@common/same-person';
 import type { ProfileUpdate } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
 import { IonSelect } from '@ionic/angular/ion-select';
 import { TranslatePipe } from '@ngx-translate/core';
+import { EnteredPersonService } from '../data/entered-person.service';
 import { ExplainWhyService } from '../data/explain-why.service';
 import { emailPassword, noBackdropDismiss, type PasswordProof, toProofFields } from '../sign-up.screens';
 
@@ -58,13 +59,15 @@ const MIN_WIDTH_FOR_OPEN_LIST = 568;
 export class CompleteProfileComponent extends ModalScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly userActions = inject(UserActionService);
-  private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly cropper = inject(CropperService);
   private readonly keyboard = inject(KeyboardService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
+  private readonly enteredPerson = inject(EnteredPersonService);
   private readonly explainWhyService = inject(ExplainWhyService);
+
+  readonly whoItIs = model<'self' | 'guardian'>();
 
   // Use `currentUser`, which doesn't wait for the person's teams. Somebody who has just created a club has none.
   private readonly currentUser = toSignal(this.account.currentUser);
@@ -75,11 +78,10 @@ export class CompleteProfileComponent extends ModalScreen<void> {
   });
   protected readonly genderOrSex = computed(() => this.club()?.registrationSettings?.genderOrSex ?? 'gender');
   protected readonly genders = computed(() => (this.genderOrSex() === 'sex' ? genders.slice(0, 2) : genders));
-  /**
-   * Whether the signed-in member may be a child. Clubs often store a parent's email address for a child, so the parent
-   * may have opened the child's account by mistake.
-   */
+  /** Whether these may be the details of a child whom the club has entered with a parent's address. */
   protected readonly mayBeChild = computed(() => {
+    if (this.whoItIs()) return false;
+
     const { dob, addressLabels = [] } = this.user() ?? {};
     const isPlayer = addressLabels.some((teamRole) => isLive(teamRole) && teamRole.clubRole.isPlayer);
     return isPlayer && ageOf(dob) === 'Unknown';
@@ -204,13 +206,17 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     if (!user || this.form.invalid) return;
 
     const enteredValues = this.form.getRawValue();
-    if (!proof) {
-      const { firstName } = splitFullName(enteredValues.fullName, user.firstName);
-      const isOwnName = await this.isOwnName(user, firstName);
-      if (!isOwnName) return;
-    }
+    const enteredName = splitFullName(enteredValues.fullName, user.firstName);
+    // A parent may have replaced the child's name by their own. Other people only correct theirs.
+    const isCorrected = hasSimilarFirstName(user, enteredName);
+    const { firstName, lastName } = isCorrected ? user : enteredName;
+    const ownDetails = { firstName, lastName, dob: isoDateToBirthday(enteredValues.dob) };
+    const whoItIs = this.whoItIs() ?? (await this.enteredPerson.askWhoItIs(user, ownDetails));
+    if (whoItIs === 'later') return;
 
+    this.whoItIs.set(whoItIs);
     const profile = await this.createProfileUpdate(user, enteredValues, proof);
+    profile.answersForEnteredPerson = whoItIs === 'guardian';
     const result = await this.addressBook.updateProfile(profile);
     const belongsToOtherAccount = typeof result === 'object';
     if (belongsToOtherAccount) {
@@ -250,27 +256,6 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     return profile;
   }
 
-  /**
-   * Asks whether the entered name is that of the child or of a parent. Otherwise the parent could replace the child in
-   * the team.
-   */
-  private async isOwnName(user: CurrentUser, enteredName: string): Promise<boolean> {
-    const storedName = user.firstName;
-    if (!this.mayBeChild() || !storedName || isSimilarName(storedName, enteredName)) return true;
-
-    const answer = await this.alerts.ask(
-      this.language.text('completeProfile.isChild', { name: storedName }),
-      this.language.text('completeProfile.isChildText', { name: storedName, other: enteredName }),
-      { child: 'completeProfile.child', self: 'completeProfile.self' },
-    );
-    if (answer === 'child') {
-      // The person has entered their own details by mistake. Start again with those of the child.
-      this.form.reset();
-      this.fillInForm(user);
-    }
-    return answer === 'self';
-  }
-
   protected retrySaving(): void {
     this.unableToSave.set(false);
     void this.save.run();
@@ -295,10 +280,4 @@ function splitFullName(fullName: string, previousFirstName: string): { firstName
   const isFirstNameSame = !!previousFirstName && name.startsWith(`${previousFirstName} `);
   const firstName = isFirstNameSame ? previousFirstName : firstWord;
   return { firstName, lastName: name.slice(firstName.length).trim() };
-}
-
-/** Whether two first names may belong to the same person, such as "Dan" and "Daniel". */
-function isSimilarName(name: string, otherName: string): boolean {
-  const firstLetters = (text: string) => text.trim().toLocaleLowerCase().slice(0, 3);
-  return firstLetters(name) === firstLetters(otherName);
 }

@@ -14,6 +14,7 @@ import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ClubRolesService } from '@app/contacts/data/club-roles.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
+import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
@@ -72,6 +73,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   private readonly rights = inject(RightsService).rights;
   private readonly roles = inject(ClubRolesService);
   private readonly mediaDialogs = inject(PostMediaService);
+  private readonly toasts = inject(ToastService);
 
   readonly modify = input(false);
   /** With `modify`, adds a new person to the design instead of editing one. */
@@ -324,23 +326,16 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   }
 
   /**
-   * Asks how to add a child whose email address or phone number belongs to another member. If that member is an adult,
-   * administrators can also make them the child's guardian.
+   * Asks an administrator whether a new member is a child of the adult who has the same email address or phone number.
+   * Nobody else can link two people.
    */
-  private askHowToAddChild(
-    childName: string,
-    addressOwner: Contact,
-  ): Promise<'alone' | 'linked' | undefined> {
+  private async askIfChild(childName: string, addressOwner: Contact): Promise<'child' | 'other' | undefined> {
+    const isAdult = ageGroupOf(addressOwner) !== 'under18';
+    if (!isAdult || !this.rights().clubAdmin) return 'other';
+
     const names = { child: childName, parent: fullName(addressOwner) };
     const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
-    const alone = text('addAlone');
-    if (ageGroupOf(addressOwner) === 'under18') {
-      return this.alerts.ask(text('sibling'), text('siblingText'), { alone });
-    }
-    if (this.rights().clubAdmin) {
-      return this.alerts.ask(text('header'), text('message'), { linked: text('add'), alone });
-    }
-    return this.alerts.ask(text('header'), text('alone'), { alone });
+    return this.alerts.ask(text('header'), text('message'), { child: text('add'), other: text('addAlone') });
   }
 
   private async createMember(): Promise<void> {
@@ -350,19 +345,15 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     const name = fullName({ firstName, lastName });
     const inviteType = this.inviteType();
     const role = await this.findClubRole(inviteType);
-    const otherOwner = this.findOtherAddressOwner(contactDetails, name);
-    if (otherOwner?.address.contactAccount && inviteType === 'Guardian') {
-      return this.explainParentInvitation(name, otherOwner);
+    const addressOwner = inviteType === 'Player' ? this.findAddressOwner(contactDetails, name) : undefined;
+    if (addressOwner && this.hasChildNamed(addressOwner, name)) {
+      return this.explainExistingChild(name, addressOwner);
     }
-    const parent = inviteType === 'Player' ? otherOwner : undefined;
-    if (parent && this.hasChildNamed(parent, name)) {
-      return this.explainExistingChild(name, parent);
-    }
-    const wayToAdd = parent && (await this.askHowToAddChild(name, parent));
-    if (parent && !wayToAdd) return;
+    const relation = addressOwner && (await this.askIfChild(name, addressOwner));
+    if (addressOwner && !relation) return;
 
     const newMember: NewContact = { firstName, lastName, address: {} };
-    if (!parent) {
+    if (!addressOwner) {
       Object.assign(newMember, contactDetails);
     }
     if (this.newMember() && !this.sendInviteImmediately()) {
@@ -372,8 +363,11 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     if (this.showNumber()) {
       newMember.address = { position: { shirtNo, position } };
     }
-    const guardian = wayToAdd === 'linked' ? parent : undefined;
-    await this.inviteMember(newMember, role?.clubRoleId ?? -1, guardian);
+    const guardian = relation === 'child' ? addressOwner : undefined;
+    const isAdded = await this.inviteMember(newMember, role?.clubRoleId ?? -1, guardian);
+    if (isAdded && relation === 'other') {
+      this.explainMissingAddress(name, addressOwner);
+    }
   }
 
   private getContactDetails(): Pick<NewContact, 'email' | 'mobileNumber'> {
@@ -385,21 +379,24 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return contactDetails;
   }
 
-  /** Finds another member with the same email address or phone number. For a child, this is often a parent. */
-  private findOtherAddressOwner(
+  /**
+   * Finds the member who uses this email address or phone number. For a child, this is often a parent. People who have
+   * only been entered with it aren't included, because a family can share an address.
+   */
+  private findAddressOwner(
     contactDetails: Pick<NewContact, 'email' | 'mobileNumber'>,
     newMemberName: string,
   ): Contact | undefined {
     const addressOwner = this.addressBook.findMemberByContactDetails(contactDetails);
     const isOtherPerson = !!addressOwner && fullName(addressOwner) !== newMemberName;
-    return isOtherPerson ? addressOwner : undefined;
+    return isOtherPerson && !addressOwner.address.contactAccount ? addressOwner : undefined;
   }
 
   /** Invites a new member, adds them to the chosen teams, and closes the page. */
-  private async inviteMember(newMember: NewContact, roleId: number, guardian?: Contact): Promise<void> {
+  private async inviteMember(newMember: NewContact, roleId: number, guardian?: Contact): Promise<boolean> {
     const [firstTeam, ...otherTeams] = this.teams();
     const member = await this.addressBook.inviteUser(newMember, firstTeam?.contactLabelId ?? -1, roleId);
-    if (!member) return;
+    if (!member) return false;
 
     if (guardian) {
       await this.addressBook.addGuardian(member.userAccountId, guardian.userAccountId);
@@ -408,6 +405,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
       await this.roles.addMember(member.userAccountId, contactLabelId, roleId);
     }
     await this.close({ added: member });
+    return true;
   }
 
   private async findClubRole(inviteType: InviteType): Promise<ClubRole | undefined> {
@@ -417,14 +415,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     return roles.find(({ name }) => name === inviteType);
   }
 
-  /**
-   * Explains why a parent can't be invited again. Until the parent has opened the first invitation, their address is
-   * stored as the child's.
-   */
-  private explainParentInvitation(parentName: string, child: Contact): Promise<void> {
-    const names = { child: fullName(child), parent: parentName };
-    const text = (key: string) => this.language.text(`contacts.parent.${key}`, names);
-    return this.alerts.showMessage(text('header'), text('message'));
+  /** Says why the club can't reach a new member yet. */
+  private explainMissingAddress(name: string, addressOwner: Contact | undefined): void {
+    const names = { child: name, parent: addressOwner ? fullName(addressOwner) : '' };
+    void this.toasts.presentToastWithOptions(this.language.text('contacts.child.alone', names));
   }
 
   private explainExistingChild(childName: string, parent: Contact): Promise<void> {

@@ -3,7 +3,7 @@ import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
 import { expect, it } from 'vitest';
-import { removeFromClub } from '../../../../../../server/src/contacts/members';
+import { removeFromClub } from '../../../../../../server/src/contacts/leaving-club';
 import { Contacts } from '../../../../../../server/src/contacts/records';
 import { type StoredInvoice, ledgerOf } from '../../../../../../server/src/payments/invoices/ledger';
 import { signIn } from '../../../../../../server/src/testing/device';

@@ -1,0 +1,38 @@
+import { ageOf, fullName } from './members';
+
+/** What a club has typed about somebody, or what they say themselves. */
+export interface Described {
+  firstName?: string;
+  lastName?: string;
+  dob?: string | null;
+}
+
+/**
+ * Whether two descriptions may be of the same person. A part of the name is enough, because clubs often leave out a
+ * second surname. A father and son with the same name were born in different years.
+ */
+export function mayBeSamePerson(person: Described, other: Described): boolean {
+  const [shortName = [], longName = []] = [wordsOf(person), wordsOf(other)].sort(
+    (words, otherWords) => words.length - otherWords.length,
+  );
+  const hasSameName = shortName.length > 0 && shortName.every((word) => longName.includes(word));
+  const [yearOfBirth, otherYear] = [yearOfBirthOf(person), yearOfBirthOf(other)];
+  return hasSameName && (!yearOfBirth || !otherYear || yearOfBirth === otherYear);
+}
+
+/** Whether two first names may belong to the same person, such as "Dan" and "Daniel", or a name with a typing error. */
+export function hasSimilarFirstName({ firstName = '' }: Described, other: Described): boolean {
+  const firstLetters = (text: string) => text.trim().toLocaleLowerCase().slice(0, 3);
+  return firstLetters(firstName) === firstLetters(other.firstName ?? '');
+}
+
+/** The words of a name in lower case, without accents and punctuation. */
+const wordsOf = (person: Described): string[] =>
+  fullName(person)
+    .normalize('NFD')
+    .replace(/[\p{M}'’.]/gu, '')
+    .toLowerCase()
+    .split(/[^\p{L}\p{N}]+/u)
+    .filter(Boolean);
+
+const yearOfBirthOf = ({ dob }: Described): string => (ageOf(dob) === 'Unknown' ? '' : (dob ?? '').slice(-4));

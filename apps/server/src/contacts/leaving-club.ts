@@ -1,0 +1,41 @@
+import type { ServerOnly } from '@common/visibility';
+import type { Contact } from '@common/wire/contacts';
+import type { Session } from '../handlers';
+import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
+import { filterGuardianships } from './records';
+import { directoryOf } from './state';
+
+/** Removes a member from the club. Their record is kept, in case they come back. */
+export function removeFromClub(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  contact: ServerOnly<Contact>,
+): ServerOnly<Contact> {
+  const { userAccountId, address } = contact;
+  const now = Date.now();
+  const firstJoined = world.membership(club, userAccountId)?.firstJoined;
+  const createdTimestamp = firstJoined ?? address.createdTimestamp;
+  const guardianIds = world.membership(club, userAccountId)?.guardianIds ?? [];
+  const deletedContact: ServerOnly<Contact> = {
+    ...contact,
+    guardians: filterGuardianships(contact.guardians, contact.addressBookId, (id) =>
+      guardianIds.includes(id),
+    ),
+    deleted: now,
+    lastEditedTimestamp: now,
+    address: { ...address, createdTimestamp, deleted: now },
+  };
+  const { formerMembers } = directoryOf(world);
+  formerMembers.set(club, new Map(formerMembers.get(club)).set(userAccountId, deletedContact));
+  world.leaveClub(club, userAccountId);
+  world.push('deleteContact', club, {}, [userAccountId]);
+
+  // Make other devices load the records of this person’s children again, because the children have lost a guardian.
+  for (const member of world.members(club)) {
+    removeMonthlyPayer(world, member, userAccountId);
+    if (member.namedGuardianIds.includes(userAccountId)) {
+      member.namedGuardianIds = member.namedGuardianIds.filter((id) => id !== userAccountId);
+      member.edited = now;
+    }
+  }
+  return deletedContact;
+}
