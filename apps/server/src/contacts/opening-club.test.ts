@@ -164,6 +164,18 @@ it('asks the administrators first if a child already has another guardian', asyn
   expect(world.outbox.letters.at(-1)?.subject).toBe('Is Ana Vale a guardian of Zoë Vale?');
 });
 
+it('makes nobody a guardian who was removed from the club', async () => {
+  const { world, ask, enter, family, open } = setUp();
+  const { contact } = await enter(administrator, { name: 'Dan Vale', dob: '01/02/1985' });
+  await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+  findOrCreateConfirmedAccount(world, address);
+  await enter(administrator, { name: 'Zoë Vale', dob: '03/04/2015' });
+  await open('Dan Vale', 'no');
+  expect(family()).toEqual(['Dan Vale', 'Zoë Vale']);
+  const [zoe, dan] = world.members(club).slice(-2);
+  expect([zoe!.detailsTypedByClub?.email, !!dan!.waiting]).toEqual([address, true]);
+});
+
 it('lets somebody sign in who has shared an address, as soon as they have their own', async () => {
   const { world, ask, enter } = setUp();
   await enter(administrator, { name: 'Dan Vale' });

@@ -1,6 +1,7 @@
 import { ageOf, isAdult, normalisedBirthday } from '@common/members';
 import { type Described, mayBeSamePerson } from '@common/same-person';
 import { refuseUnless, type Session } from '../handlers';
+import { wasRemoved } from '../protection/removed-people';
 import { removeTextAnswers } from '../registration/questions';
 import { isEnteredByClub } from '../registration/team-requests';
 import { accountWithEmail, addressesAndNumbersOf, isGuardianConfirmedByOtherClub } from '../sign-up/accounts';
@@ -107,7 +108,9 @@ export function openClub(session: Session, ownDetails: OwnDetails): boolean {
   }
   recordClubOpened(session);
   if (canAnswerForOthers) {
-    lookAfter(session, dependants);
+    // Until the club accepts the guardian, it still reaches its members with the address that it has typed.
+    const isWaiting = !!session.member.waiting;
+    lookAfter(session, isWaiting ? dependants.filter(({ waiting }) => waiting) : dependants);
   }
   return isInOthersPlace;
 }
@@ -119,7 +122,10 @@ function moveToOwnAccount(session: Session, member: Member): Member {
   const record = member.detailsTypedByClub ?? (world.accounts.get(member.userAccountId) as Account);
   const account = world.addAccount(withoutAddress(record));
   const { userAccountId } = account;
-  const movedMember = moveMember(session, member, userAccountId, { confirmedAddresses: undefined });
+  const movedMember = moveMember(session, member, userAccountId, {
+    detailsTypedByClub: { ...record, userAccountId },
+    confirmedAddresses: undefined,
+  });
   // The signed-in person may have registered other children in the meantime.
   for (const child of children) {
     child.namedGuardianIds = child.namedGuardianIds.map((id) => (id === userAccountId ? userId : id));
@@ -149,11 +155,14 @@ function joinInOwnName(session: Session, ownEntry: Member | undefined, { waiting
     const duplicate = new Contacts(world, club).contactOf(ownEntry);
     moveMember(session, ownEntry, userId);
     // Other members’ devices still show the second entry.
-    removeFromClub(session, { ...duplicate, email: '', mobiles: [] });
+    removeFromClub(session, { ...duplicate, email: '', mobiles: [], dob: '' });
     return;
   }
 
-  const member = world.joinClub(club, userId, { waiting });
+  const hasToWait = wasRemoved(world, club, userId);
+  const member = world.joinClub(club, userId, {
+    waiting: hasToWait ? { since: Date.now(), teamId: 0, message: '' } : waiting,
+  });
   restoreFirstJoined(world, member);
   const address = addressFieldsFromFormerMembership(world, club, userId);
   directoryOf(world).addresses.set(member.addressId, address);
