@@ -308,7 +308,8 @@ function isNewsForFamily(
   newAnswer: EventUser['responseType'],
 ): boolean {
   const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
-  const isDeclinedByOther = !previousAnswer && newAnswer === 'No' && !session.canActFor(userAccountId);
+  const isByFamily = session.forMember(session.actingUserId).canActFor(userAccountId);
+  const isDeclinedByOther = !previousAnswer && newAnswer === 'No' && !isByFamily;
   return (hasChanged || isDeclinedByOther) && isUpcoming(event);
 }
 

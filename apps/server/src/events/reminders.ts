@@ -268,7 +268,7 @@ export function notifyOfAnswer(
  * parent who has blocked the other one.
  */
 export function notifyFamilyOfChangedAnswer(
-  { world, club, clubRecord, userId }: Session,
+  { world, club, clubRecord, actingUserId }: Session,
   event: StoredEvent,
   childId: number,
   answer: EventUser['responseType'],
@@ -277,13 +277,13 @@ export function notifyFamilyOfChangedAnswer(
   const text = changedAnswerText[formatter.language]({
     title: `${event.title} (${formatter.day(event.startDate, 'weekday')})`,
     child: safeName(world.personIn(club, childId)?.firstName ?? ''),
-    changedBy: safeName(fullName(world.personIn(club, userId) ?? {})),
+    changedBy: safeName(fullName(world.personIn(club, actingUserId) ?? {})),
     answer,
   });
   const clubAsSender = { world, club, userId: 0 };
   for (const reader of recipientsOf(clubAsSender, [childId])) {
     const isGuardian = reader.dependantIds.length > 0;
-    if (isGuardian && reader.id !== userId) {
+    if (isGuardian && reader.id !== actingUserId) {
       reader.notify('edited', contentAboutEvent(event, text));
     }
   }

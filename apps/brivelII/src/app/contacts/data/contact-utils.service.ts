@@ -4,7 +4,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
-import { ageOf, fullName, isInCurrentSeason, isLive, labelsById } from '@common/members';
+import { ageOf, fullName, guardianIdsOf, isInCurrentSeason, isLive, labelsById } from '@common/members';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
@@ -30,19 +30,19 @@ export class ContactUtilsService {
 
   /**
    * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (M), Men’s 1sts".
-   * If two members have the same name, it also contains their ages.
+   * If two members have the same name, it also contains their ages or guardians.
    */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
     return contacts.map((contact) => ({
       ...contact,
-      teams: this.addAgeOfNamesake(contact, this.formatTeams(contact, displayedTeams)),
+      teams: this.distinguishNamesakes(contact, this.formatTeams(contact, displayedTeams)),
     }));
   }
 
   /**
    * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the titles
-   * of posts such as "Treasurer" instead. If two members have the same name, it also adds their ages.
+   * of posts such as "Treasurer" instead. If two members have the same name, it also adds their ages or guardians.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -59,7 +59,10 @@ export class ContactUtilsService {
       if (cached?.hasNamesake === hasNamesake) return cached.contactWithTeams;
 
       const clubPosts = showClubPost ? this.clubPostsHtml(contact) : '';
-      const teams = this.addAgeOfNamesake(contact, clubPosts || this.formatTeams(contact, displayedTeams));
+      const teams = this.distinguishNamesakes(
+        contact,
+        clubPosts || this.formatTeams(contact, displayedTeams),
+      );
       const contactWithTeams = { ...contact, teams };
       cachedContacts.set(contact, { contactWithTeams, hasNamesake });
       return contactWithTeams;
@@ -92,13 +95,27 @@ export class ContactUtilsService {
     return teamsHtml(contact, displayedTeams, (role) => this.roles.translateRoles(role));
   }
 
-  /** Adds a member's age, so that people don't write to another member with the same name. Not everybody may see it. */
-  private addAgeOfNamesake(contact: Contact, teams: string): string {
-    const age = ageOf(contact.dob);
-    if (age === 'Unknown' || !this.storedContacts.hasNamesake(contact)) return teams;
+  /**
+   * If another member has the same name, adds the age or the guardians, so that people don't write to the wrong one. Not
+   * everybody may see a member's age.
+   */
+  private distinguishNamesakes(contact: Contact, teams: string): string {
+    if (!this.storedContacts.hasNamesake(contact)) return teams;
 
-    const ageText = this.language.text('contacts.yearsOld', { age });
-    return [teams, ageText].filter(Boolean).join(', ');
+    const age = ageOf(contact.dob);
+    const difference =
+      age === 'Unknown' ? this.guardiansHtml(contact) : this.language.text('contacts.yearsOld', { age });
+    return [teams, difference].filter(Boolean).join(', ');
+  }
+
+  private guardiansHtml(contact: Contact): string {
+    const firstNames = guardianIdsOf(contact, contact.addressBookId).flatMap(
+      (id) => this.storedContacts.get(id)?.firstName ?? [],
+    );
+    if (!firstNames.length) return '';
+
+    const names = new Intl.ListFormat(this.language.locale()).format(firstNames);
+    return escapeMarkup(this.language.text('contacts.childOf', { names }));
   }
 
   /** Returns the member's current roles, each with its team or group. */

@@ -102,17 +102,24 @@ it('shows the names of teams and roles as plain text', async () => {
   expect([teamsOf(joined), teamsOf(joined, place)]).toEqual([entry?.name, '&lt;img src=x&gt;']);
 });
 
-it('adds the ages of two children with the same name, so that nobody writes to the wrong one', async () => {
+it.each([
+  ['the ages', 'a coach', 'Oluwaseun Adébáyò-Fairweather', ['11', '9']],
+  ['the parents', 'another mother', 'Grace Park', ['Harriet', 'Leandro']],
+])('adds %s of two children with the same name for %s', async (_, __, reader, [first, second]) => {
   vi.useFakeTimers();
   const world = new World();
-  const [older, younger] = [world.personNamed('Umar Fitzgerald'), world.personNamed('Umar Campbell')];
-  younger.lastName = older.lastName;
-  const device = await signIn('Oluwaseun Adébáyò-Fairweather', { world });
+  const thisYear = new Date().getFullYear();
+  const boys = [world.personNamed('Umar Fitzgerald'), world.personNamed('Umar Campbell')] as const;
+  Object.assign(boys[0], { dob: `01/01/${thisYear - 11}` });
+  Object.assign(boys[1], { dob: `01/01/${thisYear - 9}`, lastName: 'Fitzgerald' });
+  const device = await signIn(reader, { world });
   const book = TestBed.inject(AddressBookService);
   const labels = TestBed.inject(ContactLabelService);
   device.enter('saltmarsh');
   await vi.advanceTimersByTimeAsync(6000);
-  vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation((_, { age } = {}) => `${age} years`);
+  vi.spyOn(TestBed.inject(LanguageService), 'text').mockImplementation((_key, values = {}) =>
+    String(Object.values(values)),
+  );
   const contacts = TestBed.inject(ContactUtilsService).calcAllTeams(
     book.getViewAddressBook(),
     labels.getSeasonContactLabelsById(0),
@@ -120,9 +127,9 @@ it('adds the ages of two children with the same name, so that nobody writes to t
   );
   const teamsOf = ({ userAccountId }: { userAccountId: number }) =>
     contacts.find((contact) => contact.userAccountId === userAccountId)?.teams;
-  expect([older, younger, world.personNamed('Imogen Park')].map(teamsOf)).toEqual([
-    `Under 12 Otters, ${ageOf(older.dob)} years`,
-    `Under 12 Otters, ${ageOf(younger.dob)} years`,
+  expect([...boys, world.personNamed('Zoë O’Brien')].map(teamsOf)).toEqual([
+    `Under 12 Otters, ${first}`,
+    `Under 12 Otters, ${second}`,
     'Under 12 Otters',
   ]);
 });
