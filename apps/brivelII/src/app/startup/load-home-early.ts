@@ -5,7 +5,12 @@ import { type EarlyConnection, homePathPattern, socketEndpoint } from '../sessio
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';
 import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
-import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
+import type {
+  Operation,
+  OperationParameters,
+  PageMove,
+  StoreRequest,
+} from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
 import type { FilesToLoad, SocketCommand, SocketEvent } from '../session/data/worker-socket';
 import { preloadScript, rememberDownload } from './cache-script';
@@ -149,6 +154,12 @@ function connectToServer(): EarlyConnection {
   store.worker.onerror = () => {
     delete globalThis.earlyConnection?.store;
   };
+  const reportPageMove = (move: PageMove) => store.worker.postMessage(move);
+  addEventListener(
+    'pagehide',
+    ({ persisted: canPersonReturn }) => canPersonReturn && reportPageMove('pageLeft'),
+  );
+  addEventListener('pageshow', () => reportPageMove('pageReturned'));
   const collectMessage = ({ data }: MessageEvent) => store.messages.push(data);
   store.worker.onmessage = collectMessage;
   const requestHomeData = async () => {

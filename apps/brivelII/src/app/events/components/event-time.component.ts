@@ -43,6 +43,7 @@ const FIELD_CREATION_MS = 100;
       display: block;
     }
     ion-input {
+      --date-position: end;
       text-align: end;
     }
   `,

@@ -5,6 +5,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { SimpleScoreService } from '@app/shared/data/simple-score.service';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -58,6 +59,7 @@ const MAX_GOALS = 999;
     MatchStatsListComponent,
     NewEditStatComponent,
     ResultOverrideComponent,
+    SelectTextDirective,
     TranslatePipe,
   ],
   templateUrl: './fixture-result.page.html',

@@ -6,6 +6,7 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { CountryInputComponent } from '@app/shared/components/country-input.component';
 import { PhoneInputComponent } from '@app/shared/components/phone-input.component';
 import type { PhoneValue } from '@app/shared/data/phone-value';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { countries } from '@common/countries';
@@ -35,6 +36,7 @@ const INITIAL_SPORTS_COUNT = 6;
     FormsModule,
     NewClubStepComponent,
     PhoneInputComponent,
+    SelectTextDirective,
     TranslatePipe,
   ],
   templateUrl: './create-club.component.html',

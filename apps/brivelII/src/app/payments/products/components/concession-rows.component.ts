@@ -12,6 +12,7 @@ import {
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { currencySymbol } from '@app/shared/data/texts';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -39,7 +40,6 @@ import { ProductFormService } from '../data/product-form.service';
 import { ProductTeamsService } from '../data/product-teams.service';
 import { chooseConcession } from '../products.screens';
 import { ExplainComponent } from './explain.component';
-import { SelectTextDirective } from './select-text.directive';
 
 type PriceField = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 

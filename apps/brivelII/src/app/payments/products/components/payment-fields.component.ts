@@ -24,6 +24,7 @@ import { AutoPayBadgeComponent } from '@app/shared/components/auto-pay-badge.com
 import { currencySymbol } from '@app/shared/data/texts';
 import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
@@ -44,7 +45,6 @@ import {
 import { type PaymentForm, ProductFormService } from '../data/product-form.service';
 import { ExplainComponent } from './explain.component';
 import { GiftAidComponent } from './gift-aid.component';
-import { SelectTextDirective } from './select-text.directive';
 
 type AmountField = 'cost' | 'costCash' | 'instalmentCost' | 'instalmentCostCash' | 'totalCost';
 

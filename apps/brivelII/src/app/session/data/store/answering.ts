@@ -1,6 +1,7 @@
 import type { StoredRow } from './database';
+import { pauseDatabases, resumeDatabases } from './disk';
 import { packStoredRows } from './rows';
-import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
+import type { PageMove, StoreReply, StoreReport, StoreRequest } from './store-messages';
 import { StoreWorker } from './store-worker';
 
 type PostMessage = (message: StoreReply | StoreReport) => void;
@@ -10,12 +11,18 @@ const MAX_PART_ROWS = 500;
 const MAX_PART_LENGTH = 300_000;
 
 /** Creates a store, and returns the function that handles its messages. */
-export function createStoreHandler(post: PostMessage): (request: StoreRequest) => void {
+export function createStoreHandler(post: PostMessage): (request: StoreRequest | PageMove) => void {
   const store = new StoreWorker((problem) => post({ problem }));
   // The calls run one after another, because several of them can arrive at once before the app has started.
   let lastCall = Promise.resolve();
   return (request) => {
-    lastCall = lastCall.then(() => answerRequest(store, request, post));
+    if (request === 'pageLeft') {
+      pauseDatabases();
+    } else if (request === 'pageReturned') {
+      resumeDatabases();
+    } else {
+      lastCall = lastCall.then(() => answerRequest(store, request, post));
+    }
   };
 }
 

@@ -15,6 +15,39 @@ const OTHER_TABS_TIMEOUT_MS = 2000;
 /** A failed transaction reports its first error. All further ones are ignored. */
 const ignoreError = () => undefined;
 
+interface Transaction {
+  done: Promise<void>;
+  abort(): void;
+}
+const runningTransactions = new Set<Transaction>();
+let isPaused = false;
+let pauseCount = 0;
+let pauseEnd = Promise.resolve();
+let endPause = () => {};
+
+/**
+ * Aborts all transactions. Their work begins again after `resumeDatabases()`. Call this when the person leaves the page,
+ * but may return to it: Safari then stops the store in the middle of its work, and a transaction that never ends would
+ * lock the database for the app when it is opened again.
+ */
+export function pauseDatabases(): void {
+  isPaused = true;
+  pauseCount++;
+  pauseEnd = new Promise((resolve) => (endPause = resolve));
+  for (const transaction of runningTransactions) {
+    try {
+      transaction.abort();
+    } catch {
+      // The transaction is already ending.
+    }
+  }
+}
+
+export function resumeDatabases(): void {
+  isPaused = false;
+  endPause();
+}
+
 /** What a database stores about itself. */
 interface Contents {
   /** The id of the database. It changes when the database is emptied. */
@@ -41,7 +74,7 @@ export class StoredDatabase {
 
   /** Returns the texts of all chunks. A chunk that can't be read is undefined. */
   load(): Promise<Map<string, unknown>> {
-    return withDatabaseTimeout(this.readChunks());
+    return useDatabase(() => this.readChunks());
   }
 
   /**
@@ -49,12 +82,12 @@ export class StoredDatabase {
    * has emptied it to load all data again, only chunks with unsent data are written. For these, set `isUnsentData`.
    */
   save(chunks: string[], getText: GetChunkText, { isUnsentData = false } = {}): Promise<boolean> {
-    return withDatabaseTimeout(this.writeChunks(chunks, getText, isUnsentData));
+    return useDatabase(() => this.writeChunks(chunks, getText, isUnsentData));
   }
 
   /** Returns those of the given chunks that other tabs have changed. */
   loadChangesOfOtherTabs(chunks: string[]): Promise<Map<string, unknown>> {
-    return withDatabaseTimeout(this.readChangesOfOtherTabs(chunks), OTHER_TABS_TIMEOUT_MS);
+    return useDatabase(() => this.readChangesOfOtherTabs(chunks), OTHER_TABS_TIMEOUT_MS);
   }
 
   private async readChunks(): Promise<Map<string, unknown>> {
@@ -64,7 +97,7 @@ export class StoredDatabase {
       let contents = chunks.get(CONTENTS_KEY);
       if (!isValidContents(contents)) {
         contents = createContents();
-        await db.put(OBJECT_STORE, contents, CONTENTS_KEY);
+        await startTransaction(db, 'readwrite').store.put(contents, CONTENTS_KEY);
       }
       chunks.delete(CONTENTS_KEY);
 
@@ -85,12 +118,13 @@ export class StoredDatabase {
     if (!db) return changedChunks;
 
     try {
-      const contents: unknown = await db.get(OBJECT_STORE, CONTENTS_KEY);
+      const { store } = startTransaction(db, 'readonly');
+      const contents: unknown = await store.get(CONTENTS_KEY);
       if (!isValidContents(contents) || !this.isSameDatabase(contents)) return changedChunks;
 
       const isChanged = (chunk: string) => contents.versions[chunk] !== this.chunkVersions.get(chunk);
       for (const chunk of chunks.filter(isChanged)) {
-        const text: unknown = await db.get(OBJECT_STORE, chunk);
+        const text: unknown = await store.get(chunk);
         changedChunks.set(chunk, text);
       }
       return changedChunks;
@@ -113,8 +147,7 @@ export class StoredDatabase {
     if (!db) return false;
 
     try {
-      const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
-      done.catch(ignoreError);
+      const { store, done } = startTransaction(db, 'readwrite');
       const storedContents: unknown = await store.get(CONTENTS_KEY);
       const contents = isValidContents(storedContents)
         ? storedContents
@@ -146,14 +179,28 @@ export class StoredDatabase {
   }
 }
 
+function startTransaction<Mode extends 'readonly' | 'readwrite'>(db: IDBPDatabase, mode: Mode) {
+  if (isPaused) throw new Error('The page is about to stop');
+
+  const transaction = db.transaction(OBJECT_STORE, mode);
+  trackTransaction(transaction);
+  return transaction;
+}
+
+function trackTransaction(transaction: Transaction): void {
+  runningTransactions.add(transaction);
+  const forget = () => runningTransactions.delete(transaction);
+  transaction.done.then(forget, forget);
+}
+
 /** Reads everything in the database. A text that can't be read is undefined. */
 async function readAllTexts(db: IDBPDatabase): Promise<Map<string, unknown>> {
-  const { store, done } = db.transaction(OBJECT_STORE);
-  done.catch(ignoreError);
+  const { store } = startTransaction(db, 'readonly');
   const namesRequest = store.getAllKeys() as Promise<string[]>;
   const readEachTextByItself = async () => {
     const names = await namesRequest;
-    return Promise.all(names.map((name) => db.get(OBJECT_STORE, name).catch(() => undefined)));
+    const readText = (name: string) => startTransaction(db, 'readonly').store.get(name);
+    return Promise.all(names.map((name) => readText(name).catch(() => undefined)));
   };
   // `getAll()` fails if a single text can't be read.
   const texts: unknown[] = await store.getAll().catch(readEachTextByItself);
@@ -190,7 +237,7 @@ export async function deleteStoredDatabase(name: string): Promise<void> {
 /** Deletes all chunks of a database, in all tabs, except those for which `isKept` returns true. */
 export async function emptyStoredDatabase(name: string, isKept: (chunk: string) => boolean): Promise<void> {
   try {
-    await withDatabaseTimeout(deleteChunks(name, isKept));
+    await useDatabase(() => deleteChunks(name, isKept));
   } catch (error) {
     console.warn('Could not empty', name, error);
     await deleteStoredDatabase(name);
@@ -202,8 +249,7 @@ async function deleteChunks(name: string, isKept: (chunk: string) => boolean): P
   if (!db) return;
 
   try {
-    const { store, done } = db.transaction(OBJECT_STORE, 'readwrite');
-    done.catch(ignoreError);
+    const { store, done } = startTransaction(db, 'readwrite');
     const storedContents: unknown = await store.get(CONTENTS_KEY);
     const {
       born,
@@ -224,6 +270,19 @@ async function deleteChunks(name: string, isKept: (chunk: string) => boolean): P
     await done;
   } finally {
     db.close();
+  }
+}
+
+/** Like `withDatabaseTimeout()`, but does the work again if `pauseDatabases()` has aborted it. */
+async function useDatabase<T>(work: () => Promise<T>, timeout?: number): Promise<T> {
+  await pauseEnd;
+  const pauseCountBefore = pauseCount;
+  try {
+    return await withDatabaseTimeout(work(), timeout);
+  } catch (error) {
+    const wasAborted = pauseCount > pauseCountBefore;
+    if (wasAborted) return useDatabase(work, timeout);
+    throw error;
   }
 }
 
@@ -253,9 +312,10 @@ async function openOrCreateDatabase(name: string): Promise<IDBPDatabase> {
   };
   try {
     return await openDB(name, 1, {
-      upgrade: (db, _oldVersion, _newVersion, { done }) => {
+      upgrade: (db, _oldVersion, _newVersion, transaction) => {
+        trackTransaction(transaction);
         db.createObjectStore(OBJECT_STORE).put(createContents(), CONTENTS_KEY).catch(rememberFirstError);
-        done.catch(rememberFirstError);
+        transaction.done.catch(rememberFirstError);
       },
     });
   } catch (error) {

@@ -1,10 +1,8 @@
 import { createStoreHandler } from './answering';
-import type { StoreReply, StoreReport, StoreRequest } from './store-messages';
+import type { StoreReply, StoreReport } from './store-messages';
 
 /** Runs the store on the main thread if the browser can't start its worker. */
 export class LocalStoreService {
   onmessage: ((event: { data: StoreReply | StoreReport }) => void) | null = null;
-  readonly postMessage: (request: StoreRequest) => void = createStoreHandler((data) =>
-    this.onmessage?.({ data }),
-  );
+  readonly postMessage = createStoreHandler((data) => this.onmessage?.({ data }));
 }

@@ -10,6 +10,7 @@ import type {
   Answer,
   Operation,
   OperationParameters,
+  PageMove,
   StoreReply,
   StoreReport,
   StoreRequest,
@@ -23,7 +24,7 @@ const SLOW_CALL_MS = 5000;
 
 /** The worker, or its replacement on the main thread. */
 interface Store {
-  postMessage(request: StoreRequest): void;
+  postMessage(request: StoreRequest | PageMove): void;
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
 }
 
@@ -57,7 +58,13 @@ export class StoreCalls {
     inject(AppStateService)
       .paused.pipe(filter(Boolean))
       .subscribe(() => this.saveBeforePageCloses());
-    addEventListener('pagehide', () => this.saveBeforePageCloses());
+    addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
+      if (canPersonReturn) {
+        this.store?.postMessage('pageLeft');
+      }
+      this.saveBeforePageCloses();
+    });
+    addEventListener('pageshow', () => this.store?.postMessage('pageReturned'));
   }
 
   /** Shows warnings about full or blocked storage again, because somebody else may use the app now. */

@@ -13,6 +13,9 @@ export interface StoreRequest {
   parameters?: unknown;
 }
 
+/** Tells the store that the person has left the page but may return to it, or that they have returned. */
+export type PageMove = 'pageLeft' | 'pageReturned';
+
 export interface StoreReply {
   method: Operation;
   uuid: string;

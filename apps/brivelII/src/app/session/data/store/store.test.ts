@@ -10,7 +10,7 @@ import { RequestError } from '../request-error';
 import type { PersistedRequest } from '../request-queue';
 import { createStoreHandler } from './answering';
 import { Database } from './database';
-import { StoredDatabase } from './disk';
+import { pauseDatabases, resumeDatabases, StoredDatabase } from './disk';
 import { StoreCollection, SyncTimeKey } from './schema';
 import type { StoreReply, StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
@@ -387,6 +387,32 @@ it('saves unsent data first, in case the app is closed before the rest is writte
   for (const end of underWay) {
     end(false);
   }
+});
+
+it('aborts a save when the person leaves the page, and repeats it when they return', async () => {
+  const reportProblem = vi.fn();
+  const database = new Database('left', reportProblem);
+  await database.load();
+  database.put(CONTACTS, 1, '{}');
+  const { put } = IDBObjectStore.prototype;
+  const firstPut = new Promise<void>((resolve) => {
+    vi.spyOn(IDBObjectStore.prototype, 'put').mockImplementationOnce(function (this: IDBObjectStore, ...row) {
+      resolve();
+      return put.apply(this, row);
+    });
+  });
+  const saving = database.save();
+  await firstPut;
+  pauseDatabases();
+  const otherPage = await openDB('left');
+  const storedNames = () => otherPage.getAllKeys('chunks');
+  expect(await storedNames()).toEqual(['contents']);
+
+  resumeDatabases();
+  await saving;
+  expect(await storedNames()).toHaveLength(2);
+  expect(reportProblem).not.toHaveBeenCalled();
+  otherPage.close();
 });
 
 /** Sends calls to the store before the app starts, as `load-home-early.ts` does. */
