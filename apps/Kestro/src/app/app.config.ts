@@ -17,6 +17,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { AppErrorHandler } from '@app/session/data/app-error-handler';
 import { IonicRouteStrategy } from '@ionic/angular/ionic-route-strategy';
 import { provideIonicAngular } from '@ionic/angular/provide';
+import { iosTransitionAnimation } from '@ionic/core/components';
 import {
   provideTranslateCompiler,
   provideTranslateLoader,
@@ -56,6 +57,8 @@ export const appConfig: ApplicationConfig = {
       mode: 'ios',
       useSetInputAPI: true,
       innerHTMLTemplatesEnabled: true,
+      // Otherwise Ionic downloads the animation with the first step, and visitors without a connection are stuck there.
+      navAnimation: iosTransitionAnimation,
       animated: !matchMedia('(prefers-reduced-motion: reduce)').matches,
     }),
     provideTranslateService({

@@ -1,7 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { takeUntilDestroyed } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
-import { filter, fromEvent, Subject } from 'rxjs';
+import { filter, firstValueFrom, fromEvent, Subject } from 'rxjs';
 import { allTabNames } from '../home/data/tabs';
 import { ClubService } from '../session/data/club.service';
 import { goBackOrDismiss, hasPreviousPage } from '../shared/data/modal-leaving';
@@ -144,7 +144,7 @@ export class BrowserBackService {
     event.stopImmediatePropagation();
     const topOverlay = this.findTopOverlay();
     if (topOverlay) {
-      this.closeOverlaysAbove(level, topOverlay);
+      void this.closeOverlaysAbove(level, topOverlay);
     } else {
       // The overlays of these entries have already been closed. So skip the entries and leave the page, as the person
       // expects.
@@ -153,13 +153,15 @@ export class BrowserBackService {
   }
 
   /** Closes the overlays above an entry of the history, or at least the topmost one. */
-  private closeOverlaysAbove(level: number, topOverlay: OpenOverlay): void {
+  private async closeOverlaysAbove(level: number, topOverlay: OpenOverlay): Promise<void> {
     // If the person presses twice quickly, the browser may go back two entries at once.
     const overlaysAbove = this.openOverlays.filter((open) => open.level > level).reverse();
     for (const open of overlaysAbove.length ? overlaysAbove : [topOverlay]) {
       const mayStayOpen = canStayOpen(open.overlay);
       if (mayStayOpen && open.level > level) {
         history.go(open.level - level);
+        // The overlay may ask a question, which adds an entry of its own. The browser has to be back at the right one.
+        await firstValueFrom(historyMoves);
       }
       void this.closeOverlay(open);
       if (mayStayOpen) return;

@@ -66,9 +66,18 @@ export class LeaderboardsComponent {
   protected readonly isIPhone = !this.isDesktop && !this.platform.is('android');
   protected readonly currentUser = toSignal(this.account.currentUser, { requireSync: true });
   protected readonly paymentData = toSignal(this.leaderboard.paymentDataObs, { requireSync: true });
-  protected readonly hasLoaded = this.leaderboard.hasLoaded;
   protected readonly canTakePart = toSignal(inject(RewardsOfferService).canTakePart);
   protected readonly rewardsUser = signal<RewardsUser | undefined>(undefined);
+  private readonly hasAskedForRewardsUser = signal(false);
+  /**
+   * Like `Loadable` data, but true only when all slides are known. If the first slide was added after the others, Firefox
+   * would go on showing the second one.
+   */
+  protected readonly haveSlidesLoaded = computed(() => {
+    const havePaymentsLoaded = this.leaderboard.hasLoaded();
+    const isInvitationKnown = this.canTakePart() === false || this.hasAskedForRewardsUser();
+    return havePaymentsLoaded && !isInvitationKnown ? undefined : havePaymentsLoaded;
+  });
   /** Whether each of the two slides shows the last six weeks. Otherwise, it shows the time since the start date. */
   protected readonly slideOneSixWeeks = signal(true);
   protected readonly slideTwoSixWeeks = signal(true);
@@ -124,6 +133,7 @@ export class LeaderboardsComponent {
     if (rewardsUser) {
       this.rewardsUser.set(rewardsUser);
     }
+    this.hasAskedForRewardsUser.set(true);
   }
 
   /** The inputs that both modals of this card need. */

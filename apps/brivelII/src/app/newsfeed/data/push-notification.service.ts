@@ -73,8 +73,9 @@ export class PushNotificationService {
   isPushPlatform(): boolean {
     if (this.publishing.showPuppet()) return false;
 
-    const isSuitableBrowser = this.webPush.isAvailable && !this.platform.isSafari;
-    return this.platform.isNative || isSuitableBrowser;
+    const { isNative, isOnHomeScreen, isSafari } = this.platform;
+    const isSuitableBrowser = this.webPush.isAvailable && (isOnHomeScreen || !isSafari);
+    return isNative || isSuitableBrowser;
   }
 
   /** Explains the notifications once, and then lets the device ask for permission. */

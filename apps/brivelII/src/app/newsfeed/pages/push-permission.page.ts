@@ -1,5 +1,6 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { WebPushService } from '@app/platform/data/web-push.service';
 import { ClubService } from '@app/session/data/club.service';
 import { ClubCrestComponent } from '@app/shared/components/club-crest.component';
@@ -17,7 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-push-permission-prompt',
   imports: [ionic, ModalHeadComponent, ClubCrestComponent, SafePipe, TranslatePipe],
   template: `
-    <app-modal-head [title]="(inApp() ? 'pushExplained.title' : 'pushExplained.desktop') | translate" />
+    <app-modal-head [title]="title() | translate" />
     <ion-content>
       <div class="picture">
         <app-club-crest [club]="club()" />
@@ -61,8 +62,14 @@ import { TranslatePipe } from '@ngx-translate/core';
 })
 export class PushPermissionPromptComponent extends ModalScreen<true> {
   private readonly webPush = inject(WebPushService);
+  private readonly isOnHomeScreen = inject(PlatformService).isOnHomeScreen;
 
   readonly inApp = input(false);
+
+  protected readonly title = computed(() => {
+    if (this.inApp()) return 'pushExplained.title';
+    return this.isOnHomeScreen ? 'pushExplained.homeScreen' : 'pushExplained.desktop';
+  });
 
   protected readonly club = toSignal(inject(ClubService).currentClub, { requireSync: true });
 

@@ -20,8 +20,8 @@ export class DeviceInfoService {
 
   /** The used memory and the free storage in megabytes, or 0 if the device doesn't report them. */
   async measureMemory(): Promise<{ memoryUsed: number; realDiskFree: number }> {
-    const storage = await navigator.storage?.estimate();
-    const { quota = 0, usage = 0 } = storage ?? {};
+    const storageManager = navigator.storage as Partial<StorageManager> | undefined;
+    const { quota = 0, usage = 0 } = (await storageManager?.estimate?.()) ?? {};
     const { memory } = performance as { memory?: { usedJSHeapSize: number } };
     const usedBytes = memory?.usedJSHeapSize ?? 0;
     return {

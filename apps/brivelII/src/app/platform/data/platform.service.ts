@@ -17,4 +17,11 @@ export class PlatformService {
   readonly isSafari =
     /iP(hone|ad|od)/.test(navigator.userAgent) ||
     (/Safari/.test(navigator.userAgent) && !/Chrom(e|ium)|Android/.test(navigator.userAgent));
+
+  /** Whether the app was opened from the home screen of an iPhone. */
+  readonly isOnHomeScreen = (navigator as { standalone?: boolean }).standalone === true;
+
+  /** Whether this is a browser on an iPhone, which can add the app to the home screen. Windows of other apps can't. */
+  readonly canAddToHomeScreen =
+    !this.isNative && !this.isOnHomeScreen && /iP(hone|od).*Safari/.test(navigator.userAgent);
 }

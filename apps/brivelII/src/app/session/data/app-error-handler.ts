@@ -1,5 +1,5 @@
 import { ErrorHandler, inject, Injector, Service } from '@angular/core';
-import type { NavigationError } from '@angular/router';
+import { type NavigationError, Router } from '@angular/router';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
 import { wait } from '@common/wait';
@@ -36,9 +36,23 @@ const pageReload = new Promise<never>(() => undefined);
 let pageWithMissingFile = { from: '', url: '' };
 
 export function rememberPageWithMissingFile({ error, url }: NavigationError): void {
-  if (isChunkLoadError(error)) {
+  if (!isChunkLoadError(error)) return;
+
+  const isFirstPage = !inject(Router).navigated;
+  if (isFirstPage) {
+    keepAddress();
+  } else {
     pageWithMissingFile = { from: location.href, url };
   }
+}
+
+/**
+ * The router now changes the address to "/", because no page is open yet. This puts it back, so that the right page opens
+ * after a reload. Firefox also gets here if the person leaves the page while it is still loading, and then returns to it.
+ */
+function keepAddress(): void {
+  const { href } = location;
+  queueMicrotask(() => history.replaceState(history.state, '', href));
 }
 
 /** Whether the person is still on the page where they tried to open another one, whose file was missing. */
