@@ -155,7 +155,7 @@ function connectToServer(): EarlyConnection {
     delete globalThis.earlyConnection?.store;
   };
   const reportPageMove = (move: PageMove) => store.worker.postMessage(move);
-  addEventListener(
+  window.addEventListener(
     'pagehide',
     ({ persisted: canPersonReturn }) => canPersonReturn && reportPageMove('pageLeft'),
   );

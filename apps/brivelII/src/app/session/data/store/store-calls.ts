@@ -58,7 +58,7 @@ export class StoreCalls {
     inject(AppStateService)
       .paused.pipe(filter(Boolean))
       .subscribe(() => this.saveBeforePageCloses());
-    addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
+    window.addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
       if (canPersonReturn) {
         this.store?.postMessage('pageLeft');
       }
