@@ -129,7 +129,7 @@ export class AlertsService {
   /**
    * Runs an action that browsers allow only during a tap, such as copying a text. If the app has waited for something
    * since the tap, the browser refuses with a `NotAllowedError`. Then the person is asked to tap a button, which runs
-   * the action again.
+   * the action again. If they close the question instead, this throws an `AbortError`, which the app ignores.
    */
   async runInTap<T>(
     header: string,
@@ -144,15 +144,17 @@ export class AlertsService {
       if (!needsTap) throw error;
     }
 
-    let result: Promise<T> | undefined;
+    const results: Promise<T>[] = [];
     const handler = () => {
-      result = action();
+      const result = action();
       // The caller gets this error when the alert has closed. Until then, the browser would report it as unhandled.
       result.catch(() => undefined);
+      results.push(result);
     };
-    const buttons = [{ text: buttonText, handler }];
-    await this.waitForAnswer({ header, message, buttons, backdropDismiss: false });
-    return result ?? action();
+    await this.waitForAnswer({ header, message, buttons: [{ text: buttonText, handler }] });
+    const [result] = results;
+    if (!result) throw new DOMException(`Cancelled: ${header}`, 'AbortError');
+    return result;
   }
 
   /** Asks a question with several buttons. Returns the name of the chosen one, or undefined if the person cancels. */

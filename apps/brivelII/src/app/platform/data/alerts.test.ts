@@ -107,8 +107,12 @@ it('asks for another tap only if the browser refuses the action without one', as
   expect(await runInTap(copy)).toBe('copied');
   expect(opened).toHaveBeenCalledOnce();
 
-  const cancel = () => Promise.reject(new DOMException('', 'AbortError'));
-  await expect(runInTap(cancel)).rejects.toThrow(DOMException);
+  isTapped = false;
+  whileOpen = () => undefined; // the person closes the question
+  await expect(runInTap(copy)).rejects.toMatchObject({ name: 'AbortError' });
+
+  const fail = () => Promise.reject(new Error('No network'));
+  await expect(runInTap(fail)).rejects.toThrow('No network');
   expect(opened).toHaveBeenCalledOnce();
 });
 

@@ -2,6 +2,7 @@ import { inject, Service } from '@angular/core';
 import { AlertsService } from './alerts.service';
 import { ClipboardService } from './clipboard.service';
 import { PlatformService } from './platform.service';
+import { isCancellation } from './user-facing-error';
 
 export interface SharedLink {
   title: string;
@@ -50,8 +51,7 @@ export class ShareService {
       await this.alerts.runInTap('platform.share', description, 'Share', () => navigator.share(content));
       return true;
     } catch (error) {
-      const isCancelled = (error as Error).name === 'AbortError';
-      if (isCancelled) return false;
+      if (isCancellation(error)) return false;
 
       throw error;
     }

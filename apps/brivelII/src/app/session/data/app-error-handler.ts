@@ -2,6 +2,7 @@ import { ErrorHandler, inject, Injector, Service } from '@angular/core';
 import { type NavigationError, Router } from '@angular/router';
 import { LibToastService } from '@app/platform/data/lib-toast.service';
 import { TimeOutError } from '@app/platform/data/loader.service';
+import { isCancellation } from '@app/platform/data/user-facing-error';
 import { wait } from '@common/wait';
 import { RequestError } from './request-error';
 
@@ -77,6 +78,8 @@ export class AppErrorHandler extends ErrorHandler {
   }
 
   override handleError(error: unknown): void {
+    if (isCancellation(error)) return;
+
     // When the connection is lost or the club changes, many requests fail, and nobody needs their answers any more.
     const isUnneededRequest = error instanceof RequestError && error.reason !== 'refused';
     if (isUnneededRequest) {
