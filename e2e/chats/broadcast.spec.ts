@@ -69,7 +69,7 @@ test('an administrator sends a notification that opens each member’s own profi
   await expect(composer.getByText('your attachment won’t be sent')).toBeVisible();
   await chooseTeam(page);
   await composer.locator('ion-select').click();
-  await page.getByText('Recipients Profile Page').last().click();
+  await page.locator('ion-popover').getByText('Recipients Profile Page').click();
   await composer.getByRole('textbox', { name: 'Message' }).fill('Is your address right?');
   await composer.getByRole('button', { name: 'Send', exact: true }).click();
   await page.getByRole('button', { name: 'Send now' }).click();

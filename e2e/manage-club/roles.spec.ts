@@ -59,6 +59,8 @@ test('an administrator removes a role with the keyboard, and the focus moves to 
   const last = takeAway.last();
   await last.focus();
   await page.keyboard.press('Enter');
+  // The question gets the focus when it has opened. A key that is pressed earlier gets lost.
+  await expect(page.locator('ion-alert:focus-within')).toBeVisible();
   await page.getByRole('alertdialog').getByRole('button', { name: 'Remove role' }).press('Enter');
   await expect(officers).toHaveCount(count - 1, { timeout: 30_000 });
   await expect(takeAway.last()).toBeFocused();
