@@ -1,5 +1,6 @@
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { CheckInReportRow } from '@common/wire/check-in';
+import type { Contact } from '@common/wire/contacts';
 import type { EventVenue } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 
@@ -45,3 +46,9 @@ export const checkInSigns: ModalLoader<{ showEhParticipation: boolean }, void> =
  */
 export const ngbUpload: ModalLoader<{ notEH: boolean }, boolean> = () =>
   import('./pages/ngb-upload.page').then((m) => m.NgbUploadComponent);
+
+/** Asks which member of the family checks in. */
+export const checkInOptions: ModalLoader<
+  { checkInsRequired: (Contact | CurrentUser)[] },
+  Contact | CurrentUser
+> = () => import('./components/check-in-options.component').then((m) => m.CheckInOptionsComponent);

@@ -1,3 +1,4 @@
+import type { Signal } from '@angular/core';
 import type { ModalLoader } from '@app/shared/modal.service';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
@@ -38,3 +39,28 @@ export const activateReports: ModalLoader<
 /** Shows the club's leagues and cups. */
 export const competitions: ModalLoader<{ currentUser: CurrentUser }, void> = () =>
   import('./pages/competitions.page').then((m) => m.CompetitionsManagerComponent);
+
+export type ClubOption =
+  | 'fixtures'
+  | 'members'
+  | 'explainClubDocs'
+  | 'clubDocs'
+  | 'newArticle'
+  | 'pages'
+  | 'matchReports'
+  | 'teams'
+  | 'competitions';
+
+/** The data that decides which options the menu shows. */
+export interface ClubMenu {
+  showAdmin: boolean;
+  showExplainClubDocs: boolean;
+  showClubDocs: boolean;
+  currentClub: ClubRecord;
+  /** The tools that are available to administrators. */
+  adminOptions: ClubOption[];
+}
+
+/** The menu of the club's page. Closes with the chosen option. */
+export const clubOptionsMenu: ModalLoader<{ menu: Signal<ClubMenu> }, ClubOption> = () =>
+  import('./components/club-options-menu.component').then((m) => m.ClubOptionsMenuComponent);

@@ -93,3 +93,7 @@ export const leaderboardModal: ModalLoader<
   },
   void
 > = () => import('./pages/leaderboard.page').then((m) => m.LeaderboardsModalComponent);
+
+/** Asks members whether they have already activated the rewards. Closes with true to activate them now. */
+export const rewardsInstallPopover: ModalLoader<object, boolean> = () =>
+  import('./components/rewards-install-popover.component').then((m) => m.RewardsInstallPopoverComponent);

@@ -34,3 +34,10 @@ export const adminMenu: ModalLoader<object, void> = () =>
 /** Lets members choose which emails they receive. Returns true if something has changed. Then load the member again. */
 export const emailPreferences: ModalLoader<{ targetContact: Person; isAdmin: boolean }, boolean> = () =>
   import('./pages/email-preferences.page').then((m) => m.EmailPreferencesComponent);
+
+/** What somebody wants to do with an achievement: open its page, or read the help about a topic. */
+export type AchievementChoice = 'takeMe' | { learn: string };
+
+/** The options for an achievement. Closes with the choice. */
+export const achievementOptions: ModalLoader<{ type: string }, AchievementChoice> = () =>
+  import('./components/achievement-options.component').then((m) => m.AchievementOptionsComponent);

@@ -114,3 +114,7 @@ export const searchList: ModalLoader<
   { title: string; entries: { value: string; name: string }[]; selectedValue?: string },
   string
 > = () => import('./pages/search-list.page').then((m) => m.SearchListPage);
+
+/** A menu that leads to the settings and, for people who may accept members, to the waiting room. */
+export const clubPageOptions: ModalLoader<{ showAdmin: boolean }, 'settings' | 'waitingRoom'> = () =>
+  import('./components/club-page-options.component').then((m) => m.ClubPageOptionsComponent);

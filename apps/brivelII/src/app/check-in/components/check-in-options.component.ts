@@ -1,9 +1,9 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import type { Contact } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { PopoverController } from '@ionic/angular/popover-controller';
 
 /** A menu in which the person chooses the family member who checks in. */
 @Component({
@@ -12,7 +12,7 @@ import { PopoverController } from '@ionic/angular/popover-controller';
   template: `
     <ion-list>
       @for (person of checkInsRequired(); track person.userAccountId) {
-        <ion-item button [detail]="false" (click)="choose(person)">
+        <ion-item button [detail]="false" (click)="close(person)">
           <app-user-image slot="start" [contact]="person" />
           <ion-label>{{ person.firstName }}</ion-label>
         </ion-item>
@@ -20,12 +20,6 @@ import { PopoverController } from '@ionic/angular/popover-controller';
     </ion-list>
   `,
 })
-export class CheckInOptionsComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class CheckInOptionsComponent extends ModalScreen<Contact | CurrentUser> {
   readonly checkInsRequired = input.required<(Contact | CurrentUser)[]>();
-
-  protected async choose(person: Contact | CurrentUser): Promise<void> {
-    await this.popovers.dismiss(person);
-  }
 }

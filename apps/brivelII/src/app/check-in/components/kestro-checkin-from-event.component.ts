@@ -13,7 +13,6 @@ import type { CheckInReportRow } from '@common/wire/check-in';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import type { CurrentUser } from '@common/wire/session';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { toCheckInContact } from '../data/check-in-people.service';
 import { CheckInService } from '../data/check-in.service';
@@ -56,7 +55,6 @@ export class KestroCheckInFromEventComponent {
   private readonly kestro = inject(KestroCheckInsService);
   private readonly dates = inject(DateTimeService);
   private readonly modals = inject(ModalService);
-  private readonly popovers = inject(PopoverController);
   private readonly eventUtils = inject(EventFixtureUtilsService);
 
   readonly event = input.required<EventFixture>();
@@ -154,14 +152,8 @@ export class KestroCheckInFromEventComponent {
   }
 
   private async askWhoChecksIn(tap: Event): Promise<Person | undefined> {
-    const { CheckInOptionsComponent } = await import('./check-in-options.component');
-    const popover = await this.popovers.create({
-      component: CheckInOptionsComponent,
-      componentProps: { checkInsRequired: this.checkInsRequired() },
-      event: tap,
-    });
-    await popover.present();
-    const { data: chosenPerson } = await popover.onDidDismiss<Person>();
-    return chosenPerson;
+    const { checkInOptions } = await import('../check-in.screens');
+    const inputs = { checkInsRequired: this.checkInsRequired() };
+    return this.modals.open(checkInOptions, inputs, { openedBy: tap });
   }
 }

@@ -3,31 +3,10 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import { usesMatchReports } from '@common/site-pages';
-import type { ClubRecord } from '@common/wire/session';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-
-export type ClubOption =
-  | 'fixtures'
-  | 'members'
-  | 'explainClubDocs'
-  | 'clubDocs'
-  | 'newArticle'
-  | 'pages'
-  | 'matchReports'
-  | 'teams'
-  | 'competitions';
-
-/** The data that decides which options the menu shows. */
-export interface ClubMenu {
-  showAdmin: boolean;
-  showExplainClubDocs: boolean;
-  showClubDocs: boolean;
-  currentClub: ClubRecord;
-  /** The tools that are available to administrators. */
-  adminOptions: ClubOption[];
-}
+import type { ClubMenu, ClubOption } from '../club.screens';
 
 /** The menu of the club's page. Closes with the selected option. */
 @Component({
@@ -36,13 +15,13 @@ export interface ClubMenu {
   template: `
     <ion-list lines="full">
       @for (option of memberOptions(); track option) {
-        <ion-item button [detail]="false" (click)="selectOption(option)">
+        <ion-item button [detail]="false" (click)="close(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
         </ion-item>
       }
       @for (option of adminOptions(); track option) {
-        <ion-item button [detail]="false" [class.first]="$first" (click)="selectOption(option)">
+        <ion-item button [detail]="false" [class.first]="$first" (click)="close(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'clubPage.options.' + option | translate }}</ion-label>
           @if (option === 'matchReports') {
@@ -74,9 +53,7 @@ export interface ClubMenu {
     }
   `,
 })
-export class ClubOptionsMenuComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class ClubOptionsMenuComponent extends ModalScreen<ClubOption> {
   /**
    * The options of the menu. This is a signal because the person's rights may still be loading when the menu opens, and
    * more options appear with them.
@@ -118,8 +95,4 @@ export class ClubOptionsMenuComponent {
     this.menuData().showAdmin ? this.menuData().adminOptions : [],
   );
   protected readonly areReportsActive = computed(() => usesMatchReports(this.menuData().currentClub));
-
-  protected async selectOption(option: ClubOption): Promise<void> {
-    await this.popovers.dismiss(option, 'done');
-  }
 }

@@ -20,7 +20,7 @@ import { map } from 'rxjs';
 import { ClubFixturesService } from '../data/club-fixtures.service';
 import { publishedNews } from '../data/news';
 import { RewardsPromptService } from '../data/rewards-prompt.service';
-import type { ClubOption } from './club-options-menu.component';
+import type { ClubOption } from '../club.screens';
 import { ResultsFixturesComponent } from './results-fixtures.component';
 
 /**

@@ -11,18 +11,14 @@ import { GeneralModalService } from '@app/shared/data/general-modal.service';
 import { lazySignal } from '@app/shared/data/lazy-signal';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import { renderedSignal } from '@app/shared/rendered-signal';
 import { SCHOOL } from '@common/sports';
 import { MINUTE_MS } from '@common/time';
 import type { RefresherCustomEvent } from '@ionic/angular';
 import { NavController } from '@ionic/angular/nav-controller';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { filter } from 'rxjs';
-import {
-  ClubOptionsMenuComponent,
-  type ClubMenu,
-  type ClubOption,
-} from '../components/club-options-menu.component';
+import { clubOptionsMenu, type ClubMenu, type ClubOption } from '../club.screens';
 import { ClubTeamsComponent } from '../components/club-teams.component';
 import { NewClubHomeComponent } from '../components/new-club-home.component';
 import { ArticlesService } from '../data/articles.service';
@@ -54,8 +50,8 @@ export class HomeClubComponent {
   private readonly articles = inject(ArticlesService);
   private readonly competitions = inject(CompUtilsService);
   private readonly general = inject(GeneralModalService);
+  private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly popovers = inject(PopoverController);
   private readonly resolution = inject(ResolutionService);
   private readonly calendarSlot = inject(AREA_SLOTS).find(({ club }) => club?.calendar)?.club?.calendar;
 
@@ -161,14 +157,11 @@ export class HomeClubComponent {
   }));
 
   protected async options(event: Event): Promise<void> {
-    const popover = await this.popovers.create({
-      component: ClubOptionsMenuComponent,
-      componentProps: { menu: this.menuData },
-      event,
-      cssClass: 'clubPageOptions optionMenu21',
-    });
-    await popover.present();
-    const { data: selectedOption } = await popover.onDidDismiss<ClubOption>();
+    const selectedOption = await this.modals.open(
+      clubOptionsMenu,
+      { menu: this.menuData },
+      { openedBy: event },
+    );
     if (selectedOption) {
       await this.runOption(selectedOption);
     }

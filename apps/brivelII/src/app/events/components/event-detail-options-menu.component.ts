@@ -1,8 +1,8 @@
-import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import type { EventFixture } from '@common/wire/events';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { DetailOption } from '../data/event-detail-options';
 
@@ -25,7 +25,7 @@ const icons: Record<DetailOption, string> = {
   template: `
     <ion-list>
       @for (option of options(); track option) {
-        <ion-item button [detail]="false" (click)="choose(option)">
+        <ion-item button [detail]="false" (click)="close(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'events.detail.menu.' + optionLabel(option) | translate }}</ion-label>
         </ion-item>
@@ -33,17 +33,15 @@ const icons: Record<DetailOption, string> = {
     </ion-list>
   `,
 })
-export class EventDetailOptionsMenuComponent {
-  private readonly popovers = inject(PopoverController);
-
-  readonly isManager = input(false, { transform: booleanAttribute });
-  readonly collects = input(false, { transform: booleanAttribute });
-  readonly onMobile = input(false, { transform: booleanAttribute });
+export class EventDetailOptionsMenuComponent extends ModalScreen<DetailOption> {
+  readonly isManager = input(false);
+  readonly collects = input(false);
+  readonly onMobile = input(false);
   /** Whether managers are currently answering for others. */
-  readonly isAvailability = input(false, { transform: booleanAttribute });
-  readonly assignAttendance = input(false, { transform: booleanAttribute });
-  readonly isKestroLocation = input(false, { transform: booleanAttribute });
-  readonly showLongTerm = input(false, { transform: booleanAttribute });
+  readonly isAvailability = input(false);
+  readonly assignAttendance = input(false);
+  readonly isKestroLocation = input(false);
+  readonly showLongTerm = input(false);
   readonly event = input.required<EventFixture>();
 
   protected readonly icons = icons;
@@ -77,9 +75,5 @@ export class EventDetailOptionsMenuComponent {
     const hasUnlimitedTickets = spacesAvailable === 0 && !!stripeProductIds?.length;
     const sellsTickets = spacesAvailable > 0 || hasUnlimitedTickets;
     return sellsTickets ? 'ticketsAndFines' : 'fines';
-  }
-
-  protected async choose(option: DetailOption): Promise<void> {
-    await this.popovers.dismiss(option, 'done');
   }
 }

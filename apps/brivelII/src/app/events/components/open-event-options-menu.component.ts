@@ -1,7 +1,7 @@
-import { booleanAttribute, Component, computed, inject, input } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { EventOption } from '../data/open-event-options';
 
@@ -24,7 +24,7 @@ const icons: Record<EventOption, string> = {
   template: `
     <ion-list>
       @for (option of options(); track option) {
-        <ion-item button [detail]="false" [disabled]="isDisabled(option)" (click)="choose(option)">
+        <ion-item button [detail]="false" [disabled]="isDisabled(option)" (click)="close(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ 'event.options.' + option | translate }}</ion-label>
         </ion-item>
@@ -32,19 +32,17 @@ const icons: Record<EventOption, string> = {
     </ion-list>
   `,
 })
-export class OpenEventOptionsMenuComponent {
-  private readonly popovers = inject(PopoverController);
-
-  readonly isManager = input(false, { transform: booleanAttribute });
-  readonly hasUserData = input(false, { transform: booleanAttribute });
-  readonly showPromote = input(false, { transform: booleanAttribute });
-  readonly showVimbly = input(false, { transform: booleanAttribute });
-  readonly showWriteReport = input(false, { transform: booleanAttribute });
-  readonly showPlayCricket = input(false, { transform: booleanAttribute });
-  readonly showFAFullTime = input(false, { transform: booleanAttribute });
-  readonly showDuplicate = input(false, { transform: booleanAttribute });
+export class OpenEventOptionsMenuComponent extends ModalScreen<EventOption> {
+  readonly isManager = input(false);
+  readonly hasUserData = input(false);
+  readonly showPromote = input(false);
+  readonly showVimbly = input(false);
+  readonly showWriteReport = input(false);
+  readonly showPlayCricket = input(false);
+  readonly showFAFullTime = input(false);
+  readonly showDuplicate = input(false);
   /** True if the result was already looked up on the league's website. This can be done only once. */
-  readonly plCricketDisabled = input(false, { transform: booleanAttribute });
+  readonly plCricketDisabled = input(false);
 
   protected readonly icons = icons;
   protected readonly options = computed(() => {
@@ -67,9 +65,5 @@ export class OpenEventOptionsMenuComponent {
   protected isDisabled(option: EventOption): boolean {
     const looksUpResult = option === 'playCricket' || option === 'fullTime';
     return looksUpResult && this.plCricketDisabled();
-  }
-
-  protected async choose(option: EventOption): Promise<void> {
-    await this.popovers.dismiss(option, 'done');
   }
 }

@@ -1,7 +1,7 @@
-import { Component, inject } from '@angular/core';
+import { Component } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import type { ShareChoice } from '../data/open-event-options';
 
@@ -11,21 +11,15 @@ import type { ShareChoice } from '../data/open-event-options';
   imports: [ionic, TranslatePipe],
   template: `
     <ion-list>
-      <ion-item button [detail]="false" (click)="choose('shareResult')">
+      <ion-item button [detail]="false" (click)="close('shareResult')">
         <ion-icon slot="start" name="newspaper-outline" />
         <ion-label>{{ 'event.share.result' | translate }}</ion-label>
       </ion-item>
-      <ion-item button [detail]="false" (click)="choose('shareFixture')">
+      <ion-item button [detail]="false" (click)="close('shareFixture')">
         <ion-icon slot="start" name="share-outline" />
         <ion-label>{{ 'event.share.fixture' | translate }}</ion-label>
       </ion-item>
     </ion-list>
   `,
 })
-export class ShareOptionsComponent {
-  private readonly popovers = inject(PopoverController);
-
-  protected async choose(choice: ShareChoice): Promise<void> {
-    await this.popovers.dismiss(choice);
-  }
-}
+export class ShareOptionsComponent extends ModalScreen<ShareChoice> {}

@@ -22,7 +22,6 @@ import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Competition, EventFixture, EventUser, EventVenue } from '@common/wire/events';
 import { ModalController } from '@ionic/angular/modal-controller';
 import { NavController } from '@ionic/angular/nav-controller';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import {
   type CalendarButton,
   calendarPicker,
@@ -68,7 +67,6 @@ export class EventPickersService {
   private readonly resolution = inject(ResolutionService);
   private readonly navigation = inject(NavController);
   private readonly modalController = inject(ModalController);
-  private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(SheetsService);
 
   /**
@@ -233,14 +231,7 @@ export class EventPickersService {
       return;
     }
 
-    const popover = await this.popovers.create({
-      component: await calendarPicker(),
-      componentProps: { header, buttons },
-      event: anchor,
-      cssClass: 'calendarOptions',
-    });
-    await popover.present();
-    const { data: chosenButton } = await popover.onDidDismiss<CalendarButton>();
+    const chosenButton = await this.modals.open(calendarPicker, { header, buttons }, { openedBy: anchor });
     chosenButton?.handler?.();
   }
 

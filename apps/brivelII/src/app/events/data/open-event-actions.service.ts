@@ -24,9 +24,8 @@ import { canPostNews } from '@common/rights';
 import { hasScore, scoreText } from '@common/scores';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { firstValueFrom } from 'rxjs';
-import { cricketScorecard, editEvent } from '../events.screens';
+import { cricketScorecard, editEvent, openEventOptionsMenu, shareOptions } from '../events.screens';
 import { EventBatchesService } from './event-batches.service';
 import { EventFixtureService } from './event-fixture.service';
 import { EventMessagesService } from './event-messages.service';
@@ -58,7 +57,6 @@ export class OpenEventActionsService {
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
-  private readonly popovers = inject(PopoverController);
   private readonly leagues = inject(PlayCricketService);
   private readonly products = inject(ClubProductsService);
   private readonly sharing = inject(ShareService);
@@ -113,12 +111,8 @@ export class OpenEventActionsService {
     return canPostNews(this.view.currentUser(), teams, this.view.currentClub());
   }
 
-  private async askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
-    const { ShareOptionsComponent } = await import('../components/share-options.component');
-    const menu = await this.popovers.create({ component: ShareOptionsComponent, event: tap });
-    await menu.present();
-    const { data: choice } = await menu.onDidDismiss<ShareChoice>();
-    return choice;
+  private askWhatToShare(tap: Event): Promise<ShareChoice | undefined> {
+    return this.modals.open(shareOptions, {}, { openedBy: tap });
   }
 
   private async shareResult({ eventFixtureId }: EventFixture): Promise<void> {
@@ -242,23 +236,16 @@ export class OpenEventActionsService {
     const { platformName, fixtureId, fieldName } = event.platformData ?? {};
     const isOnPlatform = !!fixtureId || fieldName === 'fixtureId';
     const isManager = this.view.isManager();
-    const { OpenEventOptionsMenuComponent } = await import('../components/open-event-options-menu.component');
-    const menu = await this.popovers.create({
-      component: OpenEventOptionsMenuComponent,
-      componentProps: {
-        isManager,
-        hasUserData: !!event.eventUsersData?.data,
-        showPlayCricket: platformName === 'playCricket' && isOnPlatform,
-        showFAFullTime: platformName === 'fullTime' && isOnPlatform,
-        plCricketDisabled: this.checkedPlatform(),
-        showVimbly: !!this.showVimbly(),
-        showDuplicate: isManager && event.eventType !== 'Fixture',
-      },
-      event: tap,
-    });
-    await menu.present();
-    const { data: option } = await menu.onDidDismiss<EventOption>();
-    return option;
+    const options = {
+      isManager,
+      hasUserData: !!event.eventUsersData?.data,
+      showPlayCricket: platformName === 'playCricket' && isOnPlatform,
+      showFAFullTime: platformName === 'fullTime' && isOnPlatform,
+      plCricketDisabled: this.checkedPlatform(),
+      showVimbly: !!this.showVimbly(),
+      showDuplicate: isManager && event.eventType !== 'Fixture',
+    };
+    return this.modals.open(openEventOptionsMenu, options, { openedBy: tap });
   }
 
   /** Changes the reason for a cancellation. If the server refuses, the person is told, and the old reason stays. */

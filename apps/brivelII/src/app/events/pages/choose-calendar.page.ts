@@ -1,10 +1,10 @@
-import { Component, computed, inject, input } from '@angular/core';
+import { Component, computed, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import { SafePipe } from '@app/shared/pipes/safe.pipe';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import type { CalendarButton } from '../events.screens';
 
-/** The calendars that a person can open. The popover closes with the chosen one. */
+/** The calendars that a person can open. Closes with the chosen one. */
 @Component({
   selector: 'app-choose-calendar',
   imports: [ionic, SafePipe],
@@ -14,7 +14,7 @@ import type { CalendarButton } from '../events.screens';
     }
     <ion-list>
       @for (button of calendars(); track $index) {
-        <ion-item button [detail]="false" (click)="chooseCalendar(button)">
+        <ion-item button [detail]="false" (click)="close(button)">
           <ion-label class="clip" (mouseenter)="showFullNameIfCut($event)">
             <span [innerHTML]="button.text | safe: 'html'"></span>
           </ion-label>
@@ -30,13 +30,11 @@ import type { CalendarButton } from '../events.screens';
     }
   `,
 })
-export class ChooseCalendarComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class ChooseCalendarComponent extends ModalScreen<CalendarButton> {
   readonly header = input('');
   readonly buttons = input.required<CalendarButton[]>();
 
-  /** Leaves out the button to cancel, because a tap beside the popover closes it. */
+  /** Leaves out the button to cancel, because a tap beside the menu closes it. */
   protected readonly calendars = computed(() => this.buttons().filter(({ role }) => role !== 'cancel'));
 
   /** Shows the whole name of a calendar when the mouse is over it, if the menu has no room for it. */
@@ -44,9 +42,5 @@ export class ChooseCalendarComponent {
     const label = currentTarget as HTMLElement;
     const isCut = label.scrollWidth > label.clientWidth;
     label.title = isCut ? label.textContent : '';
-  }
-
-  protected async chooseCalendar(button: CalendarButton): Promise<void> {
-    await this.popovers.dismiss(button);
   }
 }

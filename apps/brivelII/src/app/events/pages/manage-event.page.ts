@@ -43,7 +43,6 @@ import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { InfiniteScrollCustomEvent, ViewDidEnter } from '@ionic/angular';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { NavController } from '@ionic/angular/nav-controller';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { AttendanceSummaryComponent } from '../components/attendance-summary.component';
 import { InviteeRowComponent } from '../components/invitee-row.component';
@@ -62,7 +61,7 @@ import { type MemberMark, memberMarks, memberMarksOf } from '../data/member-mark
 import { isInTeam, MemberMenuService } from '../data/member-menu.service';
 import { OpenEventActionsService } from '../data/open-event-actions.service';
 import { PlayerRewardsService } from '../data/player-rewards.service';
-import { assignHelper, attendanceRegister } from '../events.screens';
+import { assignHelper, attendanceRegister, eventDetailOptionsMenu } from '../events.screens';
 
 type Section = 'squad' | 'teamsheet';
 
@@ -121,7 +120,6 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   private readonly loader = inject(LoaderService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
-  private readonly popovers = inject(PopoverController);
   private readonly sheets = inject(SheetsService);
   private readonly statusBar = inject(StatusBarService);
   private readonly teamRequirements = inject(TeamRequirementsService);
@@ -407,26 +405,18 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
     }
   }
 
-  private async chooseOption(event: EventFixture, tap: Event): Promise<DetailOption | undefined> {
-    const { EventDetailOptionsMenuComponent } =
-      await import('../components/event-detail-options-menu.component');
-    const menu = await this.popovers.create({
-      component: EventDetailOptionsMenuComponent,
-      componentProps: {
-        isManager: this.view.isManager(),
-        collects: this.view.canCollectMoney(),
-        onMobile: this.isMobile,
-        isAvailability: this.showManageOptions(),
-        showLongTerm: this.isMatch(),
-        assignAttendance: !this.isMatch(),
-        isKestroLocation: this.isMatch() && this.isKestroLocation(),
-        event,
-      },
-      event: tap,
-    });
-    await menu.present();
-    const { data: choice } = await menu.onDidDismiss<DetailOption>();
-    return choice;
+  private chooseOption(event: EventFixture, tap: Event): Promise<DetailOption | undefined> {
+    const options = {
+      isManager: this.view.isManager(),
+      collects: this.view.canCollectMoney(),
+      onMobile: this.isMobile,
+      isAvailability: this.showManageOptions(),
+      showLongTerm: this.isMatch(),
+      assignAttendance: !this.isMatch(),
+      isKestroLocation: this.isMatch() && this.isKestroLocation(),
+      event,
+    };
+    return this.modals.open(eventDetailOptionsMenu, options, { openedBy: tap });
   }
 
   /** Writes to the team if that is shown, and otherwise to the invited people. */

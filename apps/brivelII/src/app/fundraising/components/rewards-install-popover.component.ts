@@ -1,7 +1,7 @@
-import { Component, inject } from '@angular/core';
+import { Component } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** Asks members whether they have already activated the rewards. Closes with true to activate them now. */
@@ -9,13 +9,11 @@ import { TranslatePipe } from '@ngx-translate/core';
   selector: 'app-rewards-install-popover',
   imports: [ionic, TranslatePipe],
   template: `
-    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="closeWithAnswer(false)">
+    <ion-button fill="clear" [attr.aria-label]="'Close' | translate" (click)="close(false)">
       <ion-icon slot="icon-only" name="close" />
     </ion-button>
     <p>{{ 'rewards.already' | translate }}</p>
-    <ion-button expand="block" (click)="closeWithAnswer(true)">{{
-      'rewards.noActivate' | translate
-    }}</ion-button>
+    <ion-button expand="block" (click)="close(true)">{{ 'rewards.noActivate' | translate }}</ion-button>
   `,
   styles: `
     :host {
@@ -32,10 +30,4 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
   `,
 })
-export class RewardsInstallPopoverComponent {
-  private readonly popovers = inject(PopoverController);
-
-  protected async closeWithAnswer(activate: boolean): Promise<void> {
-    await this.popovers.dismiss(activate);
-  }
-}
+export class RewardsInstallPopoverComponent extends ModalScreen<boolean> {}

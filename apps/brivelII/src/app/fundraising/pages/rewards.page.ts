@@ -17,7 +17,6 @@ import { rewardsSettingsOf } from '@common/rewards';
 import { wait } from '@common/wait';
 import type { RewardsUser } from '@common/wire/fundraising';
 import { Platform } from '@ionic/angular/platform';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
 import { filter, firstValueFrom } from 'rxjs';
 import { FundsCardComponent } from '../components/funds-card.component';
@@ -25,12 +24,11 @@ import { RetailerTilesComponent } from '../components/retailer-tiles.component';
 import { RewardButtonComponent } from '../components/reward-button.component';
 import { RewardCardComponent } from '../components/reward-card.component';
 import { RewardTransactionsComponent } from '../components/reward-transactions.component';
-import { RewardsInstallPopoverComponent } from '../components/rewards-install-popover.component';
 import { type RewardAmount, rewardAmount, rewardPercentage } from '../data/reward-amount';
 import { RewardsOfferService } from '../data/rewards-offer.service';
 import { RewardsUserIdService } from '../data/rewards-user-id.service';
 import { RewardsService, rewardsUserId } from '../data/rewards.service';
-import { androidRewards, popularRetailers } from '../fundraising.screens';
+import { androidRewards, popularRetailers, rewardsInstallPopover } from '../fundraising.screens';
 
 /** How long the server needs until it knows that somebody has activated the rewards. */
 const ACTIVATION_DELAY_MS = 3000;
@@ -61,7 +59,6 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
   private readonly modals = inject(ModalService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly platform = inject(Platform);
-  private readonly popovers = inject(PopoverController);
   private readonly rewards = inject(RewardsService);
 
   /**
@@ -125,9 +122,7 @@ export class RewardsPage extends ModalScreen<void> implements OnInit {
 
   /** Asks whether the user has already activated the rewards, and activates them if not. */
   protected async installPop(event: Event): Promise<void> {
-    const popover = await this.popovers.create({ component: RewardsInstallPopoverComponent, event });
-    await popover.present();
-    const { data: wantsToActivate } = await popover.onDidDismiss<boolean>();
+    const wantsToActivate = await this.modals.open(rewardsInstallPopover, {}, { openedBy: event });
     if (wantsToActivate) {
       await this.activateBrivelRewards();
     }

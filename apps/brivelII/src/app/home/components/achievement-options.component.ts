@@ -1,23 +1,24 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { achievementOptions } from '../data/achievements.service';
+import type { AchievementChoice } from '../home.screens';
 
-/** The options for an achievement. Closes with "takeMe" to open its page, or with "learnMore" and a topic as its role. */
+/** The options for an achievement. Closes with the choice. */
 @Component({
   selector: 'app-achievement-options',
   imports: [ionic, TranslatePipe],
   template: `
     <h2>{{ 'achievements.' + type() | translate }}</h2>
     @if (canOpenPage()) {
-      <ion-button expand="block" size="small" fill="outline" (click)="takeMe()">
+      <ion-button expand="block" size="small" fill="outline" (click)="close('takeMe')">
         {{ 'achievements.takeMe' | translate }}
       </ion-button>
     }
     @for (topic of helpTopics(); track topic) {
-      <ion-button expand="block" size="small" fill="outline" (click)="learnMore(topic)">
+      <ion-button expand="block" size="small" fill="outline" (click)="close({ learn: topic })">
         {{ 'achievements.learn.' + topic | translate }}
       </ion-button>
     }
@@ -34,20 +35,11 @@ import { achievementOptions } from '../data/achievements.service';
     }
   `,
 })
-export class AchievementOptionsComponent {
-  private readonly popovers = inject(PopoverController);
+export class AchievementOptionsComponent extends ModalScreen<AchievementChoice> {
   private readonly isNative = inject(PlatformService).isNative;
 
   readonly type = input.required<string>();
   private readonly options = computed(() => achievementOptions(this.type(), this.isNative));
   protected readonly canOpenPage = computed(() => this.options().includes('takeMe'));
   protected readonly helpTopics = computed(() => this.options().filter((option) => option !== 'takeMe'));
-
-  protected async learnMore(topic: string): Promise<void> {
-    await this.popovers.dismiss('learnMore', topic);
-  }
-
-  protected async takeMe(): Promise<void> {
-    await this.popovers.dismiss('takeMe');
-  }
 }

@@ -4,12 +4,11 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-import { AchievementOptionsComponent } from '../components/achievement-options.component';
 import { type Achievement, AchievementsService } from '../data/achievements.service';
 import { GotoPageService } from '../data/goto-page.service';
+import { achievementOptions } from '../home.screens';
 
 /** Shows what an administrator has done with the app so far, as a collection of badges. */
 @Component({
@@ -21,25 +20,19 @@ import { GotoPageService } from '../data/goto-page.service';
 export class AchievementsComponent extends ModalScreen<void> {
   private readonly pageOpener = inject(GotoPageService);
   private readonly tutorials = inject(TutorialOpenerService);
-  private readonly popovers = inject(PopoverController);
+  private readonly modals = inject(ModalService);
 
   protected readonly achievements = toSignal(inject(AchievementsService).achievements, { initialValue: [] });
 
   protected async showOptions(event: Event, { type, link, helpPage }: Achievement): Promise<void> {
-    const popover = await this.popovers.create({
-      component: AchievementOptionsComponent,
-      componentProps: { type },
-      event,
-    });
-    await popover.present();
-    const { data: choice, role: helpTopic = '' } = await popover.onDidDismiss<'takeMe' | 'learnMore'>();
+    const choice = await this.modals.open(achievementOptions, { type }, { openedBy: event });
     if (!choice) return;
 
     await this.close();
     if (choice === 'takeMe') {
       await this.pageOpener.open(link);
     } else {
-      await this.tutorials.openTutorial(helpPage, helpTopic);
+      await this.tutorials.openTutorial(helpPage, choice.learn);
     }
   }
 }

@@ -19,12 +19,13 @@ import { ToastService } from '@app/platform/data/toast.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
-import { ClubPageOptionsComponent } from '@app/shared/components/club-page-options.component';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
+import { clubPageOptions } from '@app/shared/shared.screens';
 import type { Notification } from '@common/wire/newsfeed';
 import type { CurrentUser } from '@common/wire/session';
 import type { RefresherCustomEvent, ViewDidEnter } from '@ionic/angular';
@@ -85,6 +86,7 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   private readonly links = inject(NotificationLinksService);
   private readonly navigation = inject(NavController);
   private readonly notificationStore = inject(NotificationService);
+  private readonly modals = inject(ModalService);
   private readonly popovers = inject(PopoverController);
   private readonly toasts = inject(ToastService);
   private readonly tutorials = inject(TutorialOpenerService);
@@ -268,15 +270,8 @@ export class NotificationsPage implements OnInit, ViewDidEnter {
   }
 
   protected async options(event: Event): Promise<void> {
-    const popover = await this.popovers.create({
-      component: ClubPageOptionsComponent,
-      componentProps: { showAdmin: this.rights().canManageMembers },
-      event,
-      mode: 'ios',
-      cssClass: 'clubPageOptions optionMenu21',
-    });
-    await popover.present();
-    const { data: choice } = await popover.onDidDismiss<'settings' | 'waitingRoom'>();
+    const showAdmin = this.rights().canManageMembers;
+    const choice = await this.modals.open(clubPageOptions, { showAdmin }, { openedBy: event });
     if (choice === 'waitingRoom') {
       await this.links.openWaitingAssign();
     }

@@ -1,6 +1,6 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 
 /** A menu that leads to the settings and to the waiting room. Returns which of them the person has chosen. */
@@ -9,23 +9,17 @@ import { TranslatePipe } from '@ngx-translate/core';
   imports: [ionic, TranslatePipe],
   template: `
     <ion-list lines="full">
-      <ion-item button [detail]="false" (click)="closeInfoBox('settings')">
+      <ion-item button [detail]="false" (click)="close('settings')">
         <ion-label>{{ 'clubPageOptions.settings' | translate }}</ion-label>
       </ion-item>
       @if (showAdmin()) {
-        <ion-item button [detail]="false" (click)="closeInfoBox('waitingRoom')">
+        <ion-item button [detail]="false" (click)="close('waitingRoom')">
           <ion-label>{{ 'clubPageOptions.waitingRoom' | translate }}</ion-label>
         </ion-item>
       }
     </ion-list>
   `,
 })
-export class ClubPageOptionsComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class ClubPageOptionsComponent extends ModalScreen<'settings' | 'waitingRoom'> {
   readonly showAdmin = input(false);
-
-  protected async closeInfoBox(answer?: 'settings' | 'waitingRoom'): Promise<void> {
-    await this.popovers.dismiss(answer);
-  }
 }
