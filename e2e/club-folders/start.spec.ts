@@ -16,7 +16,7 @@ test('an administrator activates the club’s documents, and can try again after
     await start.click();
   } else {
     await page.getByRole('button', { name: 'Club options' }).click();
-    await page.locator('ion-popover').getByText('Set up club documents').click();
+    await page.locator('ion-modal').getByText('Set up club documents').click();
   }
   const explainer = page.locator('app-explain-club-documents');
   const activate = async () => {

@@ -56,7 +56,7 @@ test('a parent finds the club’s matches on the club’s page', async ({ page, 
   await page.goto(isMobile ? '/app/club' : '/app/dashboard');
   const club = page.locator('app-home-club');
   await club.getByRole('button', { name: 'Club options' }).click();
-  await page.locator('ion-popover').getByRole('button', { name: 'Club Calendar' }).click();
+  await page.locator('ion-modal').getByRole('button', { name: 'Club Calendar' }).click();
   await expect(club.getByRole('heading', { name: 'Club Fixtures' })).toBeVisible();
   await expect(club.getByText('Men’s 1sts · ').first()).toBeVisible();
   await expect(club.getByRole('heading', { name: 'Training', exact: true })).toHaveCount(0);

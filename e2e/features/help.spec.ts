@@ -68,7 +68,7 @@ test.describe('an administrator', () => {
       .locator('app-achievements')
       .getByRole('button', { name: /^Payments connected/ })
       .click();
-    await page.locator('ion-popover').getByRole('button', { name: 'About direct debit' }).click();
+    await page.locator('ion-modal').getByRole('button', { name: 'About direct debit' }).click();
     await expect(page.getByText(/take what they owe from their bank account/)).toBeVisible();
   });
 });
