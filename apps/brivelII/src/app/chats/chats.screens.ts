@@ -7,7 +7,7 @@ import type { EventFixture } from '@common/wire/events';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import type { ConversationInput } from './data/chat-creation.service';
 import type { Gif } from './data/gif-search.service';
-import type { Recipient } from './data/recipients';
+import type { Recipient, RecipientFilter } from './data/recipients';
 import type { SharingItem } from './data/sharing-item';
 
 // The pages of this area that other areas can open.
@@ -183,3 +183,10 @@ export const composeEmail: ModalLoader<
 /** Shows a chat on top of another page, such as that of an event. */
 export const chat: ModalLoader<{ conversationId: string | number | undefined }, void> = () =>
   import('./pages/chat.page').then((m) => m.ChatPage);
+
+/** Filters the members to whom somebody can send a message. Closes with the new filters. */
+export const recipientFilter: ModalLoader<
+  { currentFilters: readonly RecipientFilter[] },
+  readonly RecipientFilter[]
+> = () =>
+  import('./components/recipient-filter-popover.component').then((m) => m.RecipientFilterPopoverComponent);

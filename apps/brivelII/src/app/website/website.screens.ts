@@ -190,8 +190,14 @@ export const launchSteps: ModalLoader<object, void> = () =>
 export const newsfeedSponsors: PageLoader<{ currentClub: ClubRecord }> = () =>
   import('./components/newsfeed-sponsors.component').then((m) => m.NewsfeedSponsorsComponent);
 
-/** Lists the chatbot's answers in a popover. Closes with the selected answer, and with the role "send" or "edit". */
-export const intentList: PageLoader<{ intents: readonly BotIntent[] }> = () =>
+/** One of the chatbot's prepared answers, and what to do with it. */
+export interface IntentChoice {
+  intent: BotIntent;
+  action: 'send' | 'edit';
+}
+
+/** Lists the chatbot's prepared answers. Closes with the choice. */
+export const intentList: ModalLoader<{ intents: readonly BotIntent[] }, IntentChoice> = () =>
   import('./components/intent-list.component').then((m) => m.IntentListComponent);
 
 /**

@@ -1,10 +1,13 @@
-import { Component, inject, input, linkedSignal } from '@angular/core';
+import { Component, input, linkedSignal } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { PAYMENT_FILTERS, type RecipientFilter } from '../data/recipients';
 
-/** Filters members by their roles. Treasurers can also filter them by the state of their payments. */
+/**
+ * Filters members by their roles. Treasurers can also filter them by the state of their payments. Closes with the new
+ * filters.
+ */
 @Component({
   selector: 'app-recipient-filter-popover',
   imports: [ionic, TranslatePipe],
@@ -19,7 +22,7 @@ import { PAYMENT_FILTERS, type RecipientFilter } from '../data/recipients';
         </ion-checkbox>
       </ion-item>
     }
-    <ion-button expand="block" size="small" (click)="apply()">
+    <ion-button expand="block" size="small" (click)="close(filters())">
       {{ 'recipients.apply' | translate }}
     </ion-button>
   `,
@@ -33,9 +36,7 @@ import { PAYMENT_FILTERS, type RecipientFilter } from '../data/recipients';
     }
   `,
 })
-export class RecipientFilterPopoverComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class RecipientFilterPopoverComponent extends ModalScreen<readonly RecipientFilter[]> {
   readonly currentFilters = input.required<readonly RecipientFilter[]>();
 
   protected readonly firstPaymentFilter = PAYMENT_FILTERS[0];
@@ -48,9 +49,5 @@ export class RecipientFilterPopoverComponent {
         index === clickedIndex ? { ...filter, checked: !filter.checked } : filter,
       ),
     );
-  }
-
-  protected apply(): void {
-    void this.popovers.dismiss({ currentFilters: this.filters() });
   }
 }

@@ -26,7 +26,6 @@ import { BROADCAST_CHAT_ID, type PollQuestion } from '@common/wire/chats';
 import type { ClubRecord } from '@common/wire/session';
 import type { BotIntent } from '@common/wire/website';
 import type { ActionSheetButton } from '@ionic/angular';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { gifSearch, newPoll } from '../chats.screens';
 import { intentId, toChatMessage } from './bot-intents';
 import { BrivelChatBotService } from './brivel-chat-bot.service';
@@ -88,7 +87,6 @@ export class AttachmentSheetService {
   private readonly platform = inject(PlatformService);
   private readonly offlineCheck = inject(OfflineCheckService);
   private readonly polls = inject(PollsService);
-  private readonly popovers = inject(PopoverController);
   private readonly router = inject(Router);
   private readonly sheets = inject(SheetsService);
   private readonly storage = inject(KeyValueStorage);
@@ -361,35 +359,19 @@ export class AttachmentSheetService {
     const intents = await this.loader.withLoader(() => this.bot.listIntents());
     if (!intents) return;
 
-    const { action, intent } = await this.showIntentList(intents, event);
-    if (intent && action === 'send') {
+    const { intentList } = await import('@app/website/website.screens');
+    const choice = await this.modals.open(intentList, { intents }, { openedBy: event });
+    if (!choice) return;
+
+    const { action, intent } = choice;
+    if (action === 'send') {
       // The cards of an answer are HTML comments after its text.
       const [text = '', ...cards] = toChatMessage(intent).split(/(?=<!--)/);
       insertText?.(text.trim());
       insertMarkup?.(cards.join(''));
-    }
-    if (intent && action === 'edit') {
+    } else {
       await this.editIntent(intent);
     }
-  }
-
-  /** Lists the prepared answers. Returns the chosen one, and whether to send or to edit it. */
-  private async showIntentList(
-    intents: BotIntent[],
-    event: Event | undefined,
-  ): Promise<{ action?: string; intent?: BotIntent }> {
-    const { intentList } = await import('@app/website/website.screens');
-    const component = await intentList();
-    const popover = await this.popovers.create({
-      component,
-      componentProps: { intents },
-      event,
-      mode: 'ios',
-      cssClass: 'intentListPop',
-    });
-    await popover.present();
-    const { role, data: intent } = await popover.onDidDismiss<BotIntent>();
-    return { action: role, intent };
   }
 
   private async editIntent(intent: BotIntent): Promise<void> {

@@ -39,7 +39,7 @@ import { rowHeight } from '@app/shared/data/row-height';
 import { hasWordStartingWith, searchWordsOf } from '@app/shared/data/search-text';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { ModalScreen } from '@app/shared/modal.service';
+import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { keepPreviousValue, shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { isInConversation } from '@common/conversations';
@@ -49,12 +49,11 @@ import { wait } from '@common/wait';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
 import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { recipientFilter } from '../chats.screens';
 import { ChatIconComponent } from '../components/chat-icon.component';
 import { ForwardMessagePreviewComponent } from '../components/forward-message-preview.component';
 import { RecipientChipsComponent } from '../components/recipient-chips.component';
-import { RecipientFilterPopoverComponent } from '../components/recipient-filter-popover.component';
 import { BroadcastService } from '../data/broadcast.service';
 import { findActiveChats, findArchivedChats, hasOnlyOwnBroadcasts } from '../data/chat-list';
 import { ChatService } from '../data/chat.service';
@@ -121,6 +120,7 @@ const MAX_TEAM_LEVELS = 10;
   styleUrl: './forward-message.page.css',
 })
 export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
+  private readonly modals = inject(ModalService);
   private readonly adding = inject(AddContactService);
   private readonly alerts = inject(AlertsService);
   private readonly broadcasts = inject(BroadcastService);
@@ -131,7 +131,6 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
   private readonly loader = inject(LoaderService);
   private readonly memberPayments = inject(MemberPaymentsService);
   private readonly members = inject(MembersService);
-  private readonly popovers = inject(PopoverController);
   private readonly injector = inject(Injector);
   private readonly rights = inject(RightsService);
   private readonly roles = inject(RoleNamesService);
@@ -529,15 +528,10 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     if (!hasPaymentFilters) {
       await this.addPaymentFiltersForTreasurers();
     }
-    const popover = await this.popovers.create({
-      component: RecipientFilterPopoverComponent,
-      componentProps: { currentFilters: this.currentFilters() },
-      event,
-    });
-    await popover.present();
-    const { data: result } = await popover.onDidDismiss<{ currentFilters: RecipientFilter[] }>();
-    if (result) {
-      this.currentFilters.set(result.currentFilters);
+    const inputs = { currentFilters: this.currentFilters() };
+    const newFilters = await this.modals.open(recipientFilter, inputs, { openedBy: event });
+    if (newFilters) {
+      this.currentFilters.set(newFilters);
     }
   }
 

@@ -1,15 +1,13 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { isDraft } from '@app/chats/data/bot-intents';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import type { BotIntent } from '@common/wire/website';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { IntentChoice } from '../website.screens';
 
-/**
- * Lists the chatbot's prepared answers. The person can send or edit one, which closes the list with the role "send" or
- * "edit".
- */
+/** Lists the chatbot's prepared answers. Closes with the answer that the person wants to send or edit. */
 @Component({
   selector: 'app-intent-list',
   imports: [ionic, TranslatePipe],
@@ -32,7 +30,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             slot="end"
             fill="clear"
             [attr.aria-label]="'chatBot.editNamed' | translate: { name: intent.displayName }"
-            (click)="closeWith(intent, 'edit')"
+            (click)="close({ intent, action: 'edit' })"
           >
             <ion-icon slot="icon-only" name="create-outline" />
           </ion-button>
@@ -40,7 +38,7 @@ import { TranslatePipe } from '@ngx-translate/core';
             slot="end"
             fill="clear"
             [attr.aria-label]="'chatBot.sendNamed' | translate: { name: intent.displayName }"
-            (click)="closeWith(intent, 'send')"
+            (click)="close({ intent, action: 'send' })"
           >
             <ion-icon slot="icon-only" name="locate-outline" />
           </ion-button>
@@ -67,9 +65,7 @@ import { TranslatePipe } from '@ngx-translate/core';
     }
   `,
 })
-export class IntentListComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class IntentListComponent extends ModalScreen<IntentChoice> {
   readonly intents = input.required<readonly BotIntent[]>();
 
   protected readonly searchText = signal('');
@@ -80,8 +76,4 @@ export class IntentListComponent {
     );
     return matches.map((intent) => ({ ...intent, isDraft: isDraft(intent) }));
   });
-
-  protected closeWith(intent: BotIntent, role: 'edit' | 'send'): void {
-    void this.popovers.dismiss(intent, role);
-  }
 }
