@@ -190,3 +190,15 @@ export const recipientFilter: ModalLoader<
   readonly RecipientFilter[]
 > = () =>
   import('./components/recipient-filter-popover.component').then((m) => m.RecipientFilterPopoverComponent);
+
+/** Says whether a member has chosen a certain answer of a poll. */
+export interface MemberVote {
+  userAccountId: number;
+  checked: boolean;
+}
+
+/** Asks which members of the family choose an answer of a poll. Closes with the votes that have changed. */
+export const pollDependants: ModalLoader<
+  { votes: MemberVote[]; usersMap: ReadonlyMap<number, Person>; currentUser: CurrentUser },
+  MemberVote[]
+> = () => import('./components/poll-dependants.component').then((m) => m.PollDependantsComponent);

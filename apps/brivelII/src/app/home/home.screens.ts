@@ -41,3 +41,20 @@ export type AchievementChoice = 'takeMe' | { learn: string };
 /** The options for an achievement. Closes with the choice. */
 export const achievementOptions: ModalLoader<{ type: string }, AchievementChoice> = () =>
   import('./components/achievement-options.component').then((m) => m.AchievementOptionsComponent);
+
+export type SupportOption = 'support' | 'help';
+
+/** A menu with a chat with Brivel's support team and the help centre. */
+export const supportOptionsMenu: ModalLoader<{ options: SupportOption[] }, SupportOption> = () =>
+  import('./components/support-options-menu.component').then((m) => m.SupportOptionsMenuComponent);
+
+export interface TabEntry {
+  name: string;
+  label: string;
+  /** The number in the tab's badge. */
+  count: number | undefined;
+}
+
+/** A menu with the tabs that don't fit in a narrow window. Closes with the name of the chosen tab. */
+export const moreTabsMenu: ModalLoader<{ entries: TabEntry[] }, string> = () =>
+  import('./components/more-tabs-menu.component').then((m) => m.MoreTabsMenuComponent);

@@ -1,16 +1,11 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import { Component, computed, input, signal } from '@angular/core';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import type { Person } from '@app/shared/data/person';
 import { ionic } from '@app/shared/ionic';
+import { ModalScreen } from '@app/shared/modal.service';
 import type { CurrentUser } from '@common/wire/session';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-
-/** Says whether a member has chosen a certain answer of a poll. */
-export interface MemberVote {
-  userAccountId: number;
-  checked: boolean;
-}
+import type { MemberVote } from '../chats.screens';
 
 /** Asks which members of the family choose an answer of a poll. The result contains the votes that have changed. */
 @Component({
@@ -53,9 +48,7 @@ export interface MemberVote {
     }
   `,
 })
-export class PollDependantsComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class PollDependantsComponent extends ModalScreen<MemberVote[]> {
   /** The votes of the person's children in the chat, followed by the person's own vote. */
   readonly votes = input.required<MemberVote[]>();
   readonly usersMap = input.required<ReadonlyMap<number, Person>>();
@@ -85,6 +78,6 @@ export class PollDependantsComponent {
     const changedVotes: MemberVote[] = this.voteRows()
       .filter(({ userAccountId }) => this.changedVotes().has(userAccountId))
       .map(({ userAccountId, checked }) => ({ userAccountId, checked }));
-    await this.popovers.dismiss(changedVotes);
+    await this.close(changedVotes);
   }
 }

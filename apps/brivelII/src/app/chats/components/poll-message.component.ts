@@ -13,12 +13,10 @@ import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isInConversation } from '@common/conversations';
 import { relativeIds } from '@common/members';
 import type { Conversation, ConversationMessage, PollAnswer, PollAnswerOption } from '@common/wire/chats';
-import { PopoverController } from '@ionic/angular/popover-controller';
 import { TranslatePipe } from '@ngx-translate/core';
-import { pollDetails } from '../chats.screens';
+import { pollDependants, pollDetails, type MemberVote } from '../chats.screens';
 import { answersForOption, applyPollAnswer, checkIfAnswered, newerPoll } from '../data/poll-view';
 import { PollsService } from '../data/polls.service';
-import { PollDependantsComponent, type MemberVote } from './poll-dependants.component';
 
 /** The length of the bar for an answer without votes, so that it is still visible. */
 const EMPTY_BAR_SHARE = 0.015;
@@ -34,7 +32,6 @@ export class PollMessageComponent {
   private readonly account = inject(UserAccountService);
   private readonly modals = inject(ModalService);
   private readonly polls = inject(PollsService);
-  private readonly popovers = inject(PopoverController);
   private readonly writes = inject(WaitingWritesService);
 
   readonly conversation = input.required<Conversation>();
@@ -112,16 +109,9 @@ export class PollMessageComponent {
     const voterIds = new Set(answers.map(({ userAccountId }) => userAccountId));
     const familyIds = [...this.dependantsInChat(), this.ownUserAccountId()];
     const votes = familyIds.map((userAccountId) => ({ userAccountId, checked: voterIds.has(userAccountId) }));
-    const popover = await this.popovers.create({
-      component: PollDependantsComponent,
-      componentProps: { votes, usersMap: this.usersMap(), currentUser: this.account.getCurrentUser() },
-      event,
-      reference: 'trigger',
-      cssClass: 'dependantsPop',
-    });
-    await popover.present();
-    const { data: changedVotes = [] } = await popover.onDidDismiss<MemberVote[]>();
-    return changedVotes;
+    const inputs = { votes, usersMap: this.usersMap(), currentUser: this.account.getCurrentUser() };
+    const changedVotes = await this.modals.open(pollDependants, inputs, { openedBy: event });
+    return changedVotes ?? [];
   }
 
   private async saveFamilyVote(

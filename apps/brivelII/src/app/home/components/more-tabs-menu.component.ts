@@ -1,7 +1,8 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, input } from '@angular/core';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
+import type { TabEntry } from '../home.screens';
 
 /** A menu with the tabs that don't fit in a narrow window. */
 @Component({
@@ -10,7 +11,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   template: `
     <ion-list lines="full">
       @for (entry of entries(); track entry.name) {
-        <ion-item button [detail]="false" (click)="selectTab(entry.name)">
+        <ion-item button [detail]="false" (click)="close(entry.name)">
           <ion-label>{{ entry.label | translate }}</ion-label>
           @if (entry.count) {
             <ion-badge slot="end">{{ entry.count }}</ion-badge>
@@ -20,12 +21,6 @@ import { TranslatePipe } from '@ngx-translate/core';
     </ion-list>
   `,
 })
-export class MoreTabsMenuComponent {
-  private readonly popovers = inject(PopoverController);
-
-  readonly entries = input.required<{ name: string; label: string; count?: number }[]>();
-
-  protected async selectTab(name: string): Promise<void> {
-    await this.popovers.dismiss(name, 'done');
-  }
+export class MoreTabsMenuComponent extends ModalScreen<string> {
+  readonly entries = input.required<TabEntry[]>();
 }

@@ -1,10 +1,9 @@
-import { Component, inject, input } from '@angular/core';
+import { Component, input } from '@angular/core';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { PopoverController } from '@ionic/angular/popover-controller';
+import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
-
-export type SupportOption = 'support' | 'help';
+import type { SupportOption } from '../home.screens';
 
 /** A menu with a chat with Brivel's support team and the help centre. */
 @Component({
@@ -13,7 +12,7 @@ export type SupportOption = 'support' | 'help';
   template: `
     <ion-list lines="full">
       @for (option of options(); track option) {
-        <ion-item button [detail]="false" (click)="go(option)">
+        <ion-item button [detail]="false" (click)="close(option)">
           <ion-icon slot="start" [name]="icons[option]" />
           <ion-label>{{ texts[option] | translate }}</ion-label>
         </ion-item>
@@ -23,9 +22,7 @@ export type SupportOption = 'support' | 'help';
   `,
   styles: 'p { padding: var(--space-3) var(--space-4); }',
 })
-export class SupportOptionsMenuComponent {
-  private readonly popovers = inject(PopoverController);
-
+export class SupportOptionsMenuComponent extends ModalScreen<SupportOption> {
   readonly options = input.required<SupportOption[]>();
 
   protected readonly version = '2.1.75';
@@ -34,8 +31,4 @@ export class SupportOptionsMenuComponent {
     support: 'tabs.supportOptions.supportChat',
     help: 'tabs.supportOptions.helpCenter',
   };
-
-  protected async go(choice: SupportOption): Promise<void> {
-    await this.popovers.dismiss(choice, 'done');
-  }
 }
