@@ -24,9 +24,10 @@ import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
+import { findRemovedAdults, isBroughtBackByCoach, refuseToBringBack } from '../protection/removed-people';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
-import { isSamePerson } from '../registration/same-person';
+import { isSamePerson, simplifiedName } from '../registration/same-person';
 import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import { plainPhoneNumber } from '../sign-up/accounts';
@@ -49,6 +50,7 @@ import { refuseUnlessCanGiveRole, removeFormerGuardian } from './roles';
 import {
   addressFieldsFromFormerMembership,
   directoryOf,
+  findFormerRecord,
   formerGuardianIdsOf,
   restoreFirstJoined,
 } from './state';
@@ -195,9 +197,14 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const refusal = explainMissingPlace(session, place);
     if (refusal) return { message: refusal };
 
+    const removedAdultIds = findRemovedAdults(session, request, accountWithAddress);
+    refuseToBringBack(session, removedAdultIds, team ? [team.teamId] : []);
+    const isBackThroughCoach = isBroughtBackByCoach(session, removedAdultIds);
+
     const existingAccount = place.kind === 'owner' ? accountWithAddress : undefined;
     const isUnknownPerson = !!existingAccount && wasOnlyTypedByFormerClubs(session, existingAccount);
     const member = addMember(session, request, place, existingAccount, isUnknownPerson);
+    member.isBackThroughCoach = isBackThroughCoach;
     if (role && team) {
       putOnTeam(world, member, team.teamId, role);
     } else if (!team && role?.name !== 'Guardian') {
@@ -586,26 +593,48 @@ function readAccountFields(request: InviteRequest) {
 }
 
 /**
- * Stores the address and notes that the club has entered about a new member. For members who have come back, consents
- * that they refused before stay refused.
+ * Stores the address and notes that the club has entered about a new member. For members who have come back, the earlier
+ * notes are still there, and consents that they refused before stay refused.
  */
 function storeNewAddress(
   { world, club }: Session,
   { addressId, userAccountId }: Member,
-  { address = {} }: InviteRequest,
+  request: InviteRequest,
   isInvited: boolean,
   isUnknownPerson: boolean,
 ): void {
+  const { address = {} } = request;
+  const notes = [findEarlierNotes(world, club, userAccountId, request), address.notes]
+    .filter(Boolean)
+    .join('\n');
   const now = Date.now();
   const earlierFields = isUnknownPerson ? {} : addressFieldsFromFormerMembership(world, club, userAccountId);
   directoryOf(world).addresses.set(addressId, {
     ...earlierFields,
-    ...selectPostalFields(address),
+    ...selectPostalFields({ ...address, notes }),
     position: parsePosition(address.position),
     invitationDateTimestamp: isInvited ? now : -1,
     inactive: address.inactive === true ? now : -1,
     contactAccount: true,
   });
+}
+
+/**
+ * The club’s notes about a member who comes back. If nobody has ever used the account, it may have belonged to somebody else
+ * with the same address.
+ */
+function findEarlierNotes(
+  world: World,
+  club: string,
+  userAccountId: number,
+  { firstName = '', lastName = '' }: InviteRequest,
+): string | undefined {
+  const account = world.accounts.get(userAccountId);
+  const formerRecord = account && findFormerRecord(world, club, account);
+  const wasUsed = !!account && account.registered !== -1;
+  const isSameName =
+    !!formerRecord && simplifiedName(formerRecord) === simplifiedName({ firstName, lastName });
+  return wasUsed || isSameName ? formerRecord?.address.notes : undefined;
 }
 
 /** The postal address and notes of a new member. Fields that would give them rights are left out. */

@@ -89,7 +89,7 @@ export function applyDecision(change: AddressChange, decision: WaitingRoomDecisi
   }
   if (decision.isAccepted) {
     allowedFields.waitingData ??= contact.address.waitingData;
-    member.isBackThroughCoach = isBroughtBackByCoach(session, member.userAccountId);
+    member.isBackThroughCoach = isBroughtBackByCoach(session, [member.userAccountId]);
     delete member.waiting;
   }
   if (decision.isPutBack) {

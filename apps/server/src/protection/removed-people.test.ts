@@ -95,3 +95,52 @@ it('lets a manager accept him into a team of men, from where no coach can take h
   await expect(ask(coachOfChildren, 'labelUser', place)).rejects.toThrow(refusal);
   await ask(administrator, 'labelUser', place);
 });
+
+it.each([
+  ['with his address', { firstName: 'Tom', lastName: '', email: 'tomasz@club.example' }],
+  ['with a new address', { firstName: 'tomasz', lastName: 'Quill', email: 'new@people.example' }],
+  ['with his address for a child', { firstName: 'Ben', lastName: 'Quill', email: 'TOMASZ@club.example' }],
+])('lets only administrators and managers of adults enter him again, %s', async (_, person) => {
+  const { world, ask, teamOf } = await setUp();
+  const { clubRoleId } = defaultRoles.find(({ name }) => name === 'Manager')!;
+  const enter = (name: string, manager = name) =>
+    ask(name, 'inviteUser', { ...person, clubRoleId, contactLabelId: teamOf(manager) });
+  const before = world.members(club).length;
+  await expect(enter(coachOfChildren)).rejects.toThrow(refusal);
+  expect(world.members(club)).toHaveLength(before);
+
+  const { contact } = await enter(managerOfMen);
+  const place = { targetUserId: contact!.userAccountId, contactLabelId: teamOf(coachOfChildren), clubRoleId };
+  await expect(ask(coachOfChildren, 'labelUser', place)).rejects.toThrow(refusal);
+  await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+  expect((await enter(administrator, coachOfChildren)).contact).toBeDefined();
+});
+
+it('keeps the notes about him if an administrator enters him again with others', async () => {
+  const { ask } = await setUp();
+  const { contact } = await ask(administrator, 'inviteUser', {
+    firstName: 'Tomasz',
+    lastName: 'Quill',
+    email: 'tomasz@club.example',
+    address: { notes: 'Plays on Fridays' },
+  });
+  expect(contact?.address.notes).toBe(`${notes}\nPlays on Fridays`);
+});
+
+it('lets a coach enter new people, and former players of the team who are children', async () => {
+  const { world, ask, id, teamOf } = await setUp();
+  const { clubRoleId } = defaultRoles.find(({ isPlayer }) => isPlayer)!;
+  const sami = world.personNamed('Sami Haddad');
+  await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
+  for (const { firstName, lastName, dob } of [sami, { firstName: 'Nia', lastName: 'Okafor', dob: '' }]) {
+    const person = {
+      firstName,
+      lastName,
+      dob,
+      email: '',
+      contactLabelId: teamOf(coachOfChildren),
+      clubRoleId,
+    };
+    expect((await ask(coachOfChildren, 'inviteUser', person)).contact).toBeDefined();
+  }
+});

@@ -1,7 +1,9 @@
 import { ageOf, isAdult } from '@common/members';
-import { findFormerRecord } from '../contacts/state';
+import type { Described } from '@common/same-person';
+import { directoryOf, findFormerRecord } from '../contacts/state';
 import { refuseUnless, type Session } from '../handlers';
-import type { World } from '../world';
+import { isSamePerson } from '../registration/same-person';
+import type { Account, World } from '../world';
 import { isTeamOfAdults } from './teams-of-adults';
 
 // Whoever was removed comes back only through an administrator, who reads why they left. The club may have removed
@@ -11,8 +13,27 @@ import { isTeamOfAdults } from './teams-of-adults';
 export function wasRemoved(world: World, club: string, userAccountId: number): boolean {
   const account = world.accounts.get(userAccountId);
   const member = world.membership(club, userAccountId);
-  const isBack = !!member && !member.waiting && !member.isBackThroughCoach;
-  return !!account && !isBack && isAdult(ageOf(account.dob)) && !!findFormerRecord(world, club, account);
+  const isAccepted = !!member && !member.waiting;
+  if (isAccepted) return !!member.isBackThroughCoach;
+
+  return !!account && isAdult(ageOf(account.dob)) && !!findFormerRecord(world, club, account);
+}
+
+/**
+ * The removed adults whom a club may be entering again: the owner of the typed address, and people with the typed name. The
+ * typed name can also be that of the owner’s child.
+ */
+export function findRemovedAdults(
+  { world, club }: Session,
+  person: Described,
+  addressOwner: Account | undefined,
+): number[] {
+  const { firstName = '', lastName = '', dob } = person;
+  const typedPerson = { firstName, lastName, dateOfBirth: dob ?? '' };
+  const formerRecords = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
+  const namesakes = formerRecords.filter((record) => isSamePerson(record, typedPerson));
+  const ids = [addressOwner, ...namesakes].flatMap((account) => account?.userAccountId ?? []);
+  return ids.filter((id) => wasRemoved(world, club, id));
 }
 
 /** Refuses to let a coach bring removed adults back to these teams, unless all of them are teams of adults. */
@@ -35,5 +56,7 @@ export function refuseToBringBack(
  * Whether a coach is letting a removed adult into the club again. Ask this before the person becomes an accepted member, and
  * store it in `isBackThroughCoach`.
  */
-export const isBroughtBackByCoach = ({ world, club, rights }: Session, userAccountId: number): boolean =>
-  !rights.canManageMembers && wasRemoved(world, club, userAccountId);
+export const isBroughtBackByCoach = (
+  { world, club, rights }: Session,
+  userAccountIds: readonly number[],
+): boolean => !rights.canManageMembers && userAccountIds.some((id) => wasRemoved(world, club, id));
