@@ -24,7 +24,12 @@ import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
-import { findRemovedAdults, isBroughtBackByCoach, refuseToBringBack } from '../protection/removed-people';
+import {
+  findNotesAboutRemoved,
+  findRemovedAdults,
+  isBroughtBackByCoach,
+  refuseToBringBack,
+} from '../protection/removed-people';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
 import { isSamePerson, simplifiedName } from '../registration/same-person';
@@ -199,6 +204,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
 
     const removedAdultIds = findRemovedAdults(session, request, accountWithAddress);
     refuseToBringBack(session, removedAdultIds, team ? [team.teamId] : []);
+    const removedAdult = findNotesAboutRemoved(session, removedAdultIds);
+    if (removedAdult && !request.isReturnConfirmed) return { removedAdult };
+
     const isBackThroughCoach = isBroughtBackByCoach(session, removedAdultIds);
 
     const existingAccount = place.kind === 'owner' ? accountWithAddress : undefined;

@@ -104,7 +104,12 @@ it.each([
   const { world, ask, teamOf } = await setUp();
   const { clubRoleId } = defaultRoles.find(({ name }) => name === 'Manager')!;
   const enter = (name: string, manager = name) =>
-    ask(name, 'inviteUser', { ...person, clubRoleId, contactLabelId: teamOf(manager) });
+    ask(name, 'inviteUser', {
+      ...person,
+      clubRoleId,
+      contactLabelId: teamOf(manager),
+      isReturnConfirmed: true,
+    });
   const before = world.members(club).length;
   await expect(enter(coachOfChildren)).rejects.toThrow(refusal);
   expect(world.members(club)).toHaveLength(before);
@@ -116,14 +121,14 @@ it.each([
   expect((await enter(administrator, coachOfChildren)).contact).toBeDefined();
 });
 
-it('keeps the notes about him if an administrator enters him again with others', async () => {
+it('shows an administrator the notes about him before she can enter him again, and keeps them', async () => {
   const { ask } = await setUp();
-  const { contact } = await ask(administrator, 'inviteUser', {
-    firstName: 'Tomasz',
-    lastName: 'Quill',
-    email: 'tomasz@club.example',
-    address: { notes: 'Plays on Fridays' },
+  const person = { firstName: 'Tomasz', lastName: 'Quill', email: 'tomasz@club.example' };
+  const request = { ...person, address: { notes: 'Plays on Fridays' } };
+  expect(await ask(administrator, 'inviteUser', request)).toEqual({
+    removedAdult: { name: 'Tomasz Quill', notes },
   });
+  const { contact } = await ask(administrator, 'inviteUser', { ...request, isReturnConfirmed: true });
   expect(contact?.address.notes).toBe(`${notes}\nPlays on Fridays`);
 });
 

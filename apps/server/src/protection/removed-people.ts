@@ -1,5 +1,6 @@
-import { ageOf, isAdult } from '@common/members';
+import { ageOf, fullName, isAdult } from '@common/members';
 import type { Described } from '@common/same-person';
+import type { InvitationReply } from '@common/wire/contacts';
 import { directoryOf, findFormerRecord } from '../contacts/state';
 import { refuseUnless, type Session } from '../handlers';
 import { isSamePerson } from '../registration/same-person';
@@ -34,6 +35,18 @@ export function findRemovedAdults(
   const namesakes = formerRecords.filter((record) => isSamePerson(record, typedPerson));
   const ids = [addressOwner, ...namesakes].flatMap((account) => account?.userAccountId ?? []);
   return ids.filter((id) => wasRemoved(world, club, id));
+}
+
+/** What an administrator has to read before adding removed adults again. Undefined if the club has no notes about them. */
+export function findNotesAboutRemoved(
+  { world, club, rights }: Session,
+  removedAdultIds: readonly number[],
+): InvitationReply['removedAdult'] {
+  if (!rights.canManageMembers) return undefined;
+
+  const formerRecords = removedAdultIds.map((id) => findFormerRecord(world, club, world.accounts.get(id)!));
+  const record = formerRecords.find((formerRecord) => formerRecord?.address.notes);
+  return record && { name: fullName(record), notes: record.address.notes ?? '' };
 }
 
 /** Refuses to let a coach bring removed adults back to these teams, unless all of them are teams of adults. */

@@ -66,9 +66,12 @@ export class AddressBookService extends AddressBook {
   /** The last request for the activity of each member, by their id. */
   private readonly activityCache = this.clubs.createClubState<Map<number, ActivityRequest>>();
 
-  /** Adds somebody to the club, and shows the result. Returns false if this fails. */
+  /**
+   * Adds somebody to the club, and shows the result. Returns false if this fails, or if the person has changed their mind
+   * after reading why the club had removed somebody.
+   */
   async inviteUser(
-    person: NewContact,
+    person: NewContact & Pick<Request<'inviteUser'>, 'isReturnConfirmed'>,
     contactLabelId: number,
     clubRoleId: number,
     showResult: (message: string, header: string) => unknown = (message, header) =>
@@ -92,6 +95,12 @@ export class AddressBookService extends AddressBook {
     );
     if (!answer) return false;
 
+    if (answer.removedAdult) {
+      const isReturnConfirmed = await this.confirmReturn(answer.removedAdult);
+      const confirmedPerson = { ...person, isReturnConfirmed };
+      return isReturnConfirmed && this.inviteUser(confirmedPerson, contactLabelId, clubRoleId, showResult);
+    }
+
     const name = { fullName: fullName(person) };
     const { contact, message = '' } = answer;
     if (!contact || message.includes('already part')) {
@@ -110,6 +119,12 @@ export class AddressBookService extends AddressBook {
     void showResult('', this.language.text(successText, name));
     this.userActions.recordOnce('invite1Contact');
     return contact;
+  }
+
+  /** Shows the club's notes about an adult whom it has removed, perhaps to protect a child. */
+  private confirmReturn(removedAdult: { name: string; notes: string }): Promise<boolean> {
+    const text = (key: string) => this.language.text(`contacts.removedBefore.${key}`, removedAdult);
+    return this.alerts.confirm(text('title'), text('text'), text('yes'), text('no'));
   }
 
   /** Says why somebody wasn't invited: they are in the club already, or another member has their contact details. */
