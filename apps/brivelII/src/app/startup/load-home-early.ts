@@ -4,13 +4,9 @@ import type { SignedIn } from '@common/wire/session';
 import { type EarlyConnection, homePathPattern, socketEndpoint } from '../session/data/ahead';
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';
+import { endUntilReturn } from '../session/data/store/end-until-return';
 import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
-import type {
-  Operation,
-  OperationParameters,
-  PageMove,
-  StoreRequest,
-} from '../session/data/store/store-messages';
+import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
 import type { FilesToLoad, SocketCommand, SocketEvent } from '../session/data/worker-socket';
 import { preloadScript, rememberDownload } from './cache-script';
@@ -154,22 +150,21 @@ function connectToServer(): EarlyConnection {
   store.worker.onerror = () => {
     delete globalThis.earlyConnection?.store;
   };
-  const reportPageMove = (move: PageMove) => store.worker.postMessage(move);
-  window.addEventListener(
-    'pagehide',
-    ({ persisted: canPersonReturn }) => canPersonReturn && reportPageMove('pageLeft'),
-  );
-  addEventListener('pageshow', () => reportPageMove('pageReturned'));
   const collectMessage = ({ data }: MessageEvent) => store.messages.push(data);
   store.worker.onmessage = collectMessage;
+  const hasAppTakenOverStore = () => store.worker.onmessage !== collectMessage;
+  window.addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
+    if (canPersonReturn && !hasAppTakenOverStore()) {
+      endUntilReturn(store.worker);
+    }
+  });
   const requestHomeData = async () => {
     const isFirst = await isFirstVisit(club);
-    const hasAppTakenOverStore = store.worker.onmessage !== collectMessage;
     if (isFirst) {
       // The styles in `index.html` load the app's font later then.
       document.documentElement.classList.add('first-visit');
       await requestClubData({ worker, club, userId, userReply, sendRequest });
-    } else if (!hasAppTakenOverStore) {
+    } else if (!hasAppTakenOverStore()) {
       // The person has used this club on the device before, so its teams and events are stored there.
       readHomeData(store, club);
     }

@@ -16,6 +16,7 @@ const OTHER_TABS_TIMEOUT_MS = 2000;
 const ignoreError = () => undefined;
 
 interface Transaction {
+  db: { close(): void };
   done: Promise<void>;
   abort(): void;
 }
@@ -35,6 +36,8 @@ export function pauseDatabases(): void {
   pauseCount++;
   pauseEnd = new Promise((resolve) => (endPause = resolve));
   for (const transaction of runningTransactions) {
+    // An open connection would prevent others from deleting the database.
+    transaction.db.close();
     try {
       transaction.abort();
     } catch {

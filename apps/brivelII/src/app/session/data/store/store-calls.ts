@@ -5,6 +5,7 @@ import { filter } from 'rxjs';
 import type { EarlyConnection } from '../ahead';
 import type { StorageProblem } from './database';
 import { EarlyCalls } from './early-calls';
+import { endUntilReturn } from './end-until-return';
 import { unpackStoredRows } from './rows';
 import type {
   Answer,
@@ -22,10 +23,14 @@ const RESTART_DELAY_MS = 2000;
 const DEBUG_PORT = '9999';
 const SLOW_CALL_MS = 5000;
 
+const openingOperations: Operation[] = ['initMasterDB', 'loadClubDataBase'];
+
 /** The worker, or its replacement on the main thread. */
 interface Store {
   postMessage(request: StoreRequest | PageMove): void;
   onmessage: ((event: MessageEvent<StoreReply | StoreReport>) => void) | null;
+  /** Missing on the main thread. */
+  terminate?(): void;
 }
 
 /** A call that the store hasn't answered completely yet. */
@@ -60,7 +65,7 @@ export class StoreCalls {
       .subscribe(() => this.saveBeforePageCloses());
     window.addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
       if (canPersonReturn) {
-        this.store?.postMessage('pageLeft');
+        this.pauseStore();
       }
       this.saveBeforePageCloses();
     });
@@ -122,6 +127,17 @@ export class StoreCalls {
   private logSlow({ request: { method, uuid } }: PendingCall): void {
     if (this.sentCalls.has(uuid)) {
       console.info('The store still works on', method, uuid);
+    }
+  }
+
+  private pauseStore(): void {
+    const isOpeningDatabase = [...this.sentCalls.values()].some(({ request }) =>
+      openingOperations.includes(request.method),
+    );
+    if (this.store && isOpeningDatabase) {
+      endUntilReturn(this.store);
+    } else {
+      this.store?.postMessage('pageLeft');
     }
   }
 
