@@ -64,6 +64,7 @@ export class StartService {
     );
     this.account.isAuthenticated.pipe(first(Boolean)).subscribe(() => void this.runJobsOnceSignedIn());
     this.reportFirstView();
+    this.startAgainAfterInterruption();
     this.runChecksAfterSignIn();
     this.askMinorsForGuardian();
     void this.setVersionTimestamp();
@@ -101,6 +102,18 @@ export class StartService {
         this.firstView.reportFirstPageReadyLater();
       } else {
         this.firstView.reportFirstPageReady();
+      }
+    });
+  }
+
+  /**
+   * Safari ends all downloads when the person leaves the page. If the first page wasn't complete yet, it would stay empty
+   * when they return, so the app starts again.
+   */
+  private startAgainAfterInterruption(): void {
+    window.addEventListener('pageshow', ({ persisted: hasReturned }) => {
+      if (hasReturned && !this.firstView.isFirstPageVisible()) {
+        location.reload();
       }
     });
   }
