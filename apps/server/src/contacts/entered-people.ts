@@ -1,18 +1,22 @@
 import { mayBeSamePerson } from '@common/same-person';
 import type { ContactAddress } from '@common/wire/contacts';
 import { addressesAndNumbersOf, readsInvitationOf } from '../sign-up/accounts';
-import type { Member, World } from '../world';
+import type { Account, Member, World } from '../world';
+
+/** Whether anybody has signed in to an account, or could do so. */
+export function canSignIn(world: World, userAccountId: number): boolean {
+  const account = world.accounts.get(userAccountId);
+  return !account || account.registered !== -1 || addressesAndNumbersOf(account).length > 0;
+}
 
 /**
  * The people whom a club has entered with the address or number of this member, such as the member’s children. They
  * can’t sign in, because they have no address of their own.
  */
 export function peopleEnteredWithAddressOf(world: World, member: Member): Member[] {
-  return world.members(member.club).filter((other) => {
-    const account = world.accounts.get(other.userAccountId);
-    const canSignIn = !account || account.registered !== -1 || addressesAndNumbersOf(account).length > 0;
-    return other !== member && !canSignIn && readsInvitationOf(world, member, other);
-  });
+  return world
+    .members(member.club)
+    .filter((other) => !canSignIn(world, other.userAccountId) && readsInvitationOf(world, member, other));
 }
 
 /**
@@ -20,16 +24,14 @@ export function peopleEnteredWithAddressOf(world: World, member: Member): Member
  * has also entered the member themselves.
  */
 export function enteredPersonOf(world: World, member: Member): ContactAddress['enteredPerson'] {
-  const { detailsTypedByClub, userAccountId } = member;
-  const account = world.accounts.get(userAccountId);
-  if (!account || !detailsTypedByClub) return undefined;
+  const account = world.accounts.get(member.userAccountId) as Account;
+  const enteredPerson = member.detailsTypedByClub ?? account;
+  const isMember = (person: Account | undefined) => !!person && mayBeSamePerson(account, person);
+  const isEnteredTwice =
+    !isMember(enteredPerson) &&
+    peopleEnteredWithAddressOf(world, member).some((other) => isMember(other.detailsTypedByClub));
+  if (isEnteredTwice) return undefined;
 
-  const isEntered = (person: Parameters<typeof mayBeSamePerson>[0] = {}) => mayBeSamePerson(account, person);
-  const isOtherEntry =
-    !isEntered(detailsTypedByClub) &&
-    peopleEnteredWithAddressOf(world, member).some((other) => isEntered(other.detailsTypedByClub));
-  if (isOtherEntry) return undefined;
-
-  const { firstName, lastName, dob } = detailsTypedByClub;
+  const { firstName, lastName, dob } = enteredPerson;
   return { firstName, lastName, dob };
 }

@@ -42,6 +42,7 @@ import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { removeFromClub } from './leaving-club';
 import {
   findPlace,
+  handOnPlace,
   pushToAdministrators,
   recordClubOpened,
   withoutAddress,
@@ -271,6 +272,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
         pushMember(session, 'activateUser', guardian, [guardianId]);
       }
     }
+    handOnPlace(session, member);
     return { deletedContact };
   },
 

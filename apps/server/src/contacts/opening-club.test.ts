@@ -176,6 +176,32 @@ it('makes nobody a guardian who was removed from the club', async () => {
   expect([zoe!.detailsTypedByClub?.email, !!dan!.waiting]).toEqual([address, true]);
 });
 
+it.each([true, false])(
+  'lets a parent open the club if the first child is removed (has an account: %s)',
+  async (hasAccount) => {
+    const { world, ask, enter, family, open } = setUp();
+    if (hasAccount) {
+      world.addAccount({ firstName: 'Ana', lastName: 'Vale', email: address, dob: '01/02/1985' });
+    }
+    const { contact } = await enter(administrator, { name: 'Zoë Vale' });
+    await enter(administrator, { name: 'Leo Vale' });
+    await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+    expect(family()).toEqual(['Leo Vale']);
+    await open('Ana Vale', 'no');
+    expect(family()).toEqual(['Ana Vale', 'Leo Vale < Ana Vale']);
+  },
+);
+
+it('lets a mother join at once if the club has removed her child and entered it again', async () => {
+  const { world, ask, enter, family, open } = setUp();
+  world.addAccount({ firstName: 'Ana', lastName: 'Vale', email: address, dob: '01/02/1985' });
+  const { contact } = await enter(administrator, { name: 'Zoe Vael' });
+  await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+  await enter(administrator, { name: 'Zoë Vale' });
+  await open('Ana Vale', 'no');
+  expect(family()).toEqual(['Ana Vale', 'Zoë Vale < Ana Vale']);
+});
+
 it('lets somebody sign in who has shared an address, as soon as they have their own', async () => {
   const { world, ask, enter } = setUp();
   await enter(administrator, { name: 'Dan Vale' });

@@ -7,7 +7,7 @@ import { isEnteredByClub } from '../registration/team-requests';
 import { accountWithEmail, addressesAndNumbersOf, isGuardianConfirmedByOtherClub } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { administratorIdsOf } from './administrators';
-import { peopleEnteredWithAddressOf } from './entered-people';
+import { canSignIn, peopleEnteredWithAddressOf } from './entered-people';
 import { addGuardiansToAllTeams } from './joining-team';
 import { removeFromClub } from './leaving-club';
 import { moveMember } from './moving-member';
@@ -152,10 +152,7 @@ export function withoutAddress(person: Described & Partial<Account>) {
 function joinInOwnName(session: Session, ownEntry: Member | undefined, { waiting }: Member): void {
   const { world, club, userId } = session;
   if (ownEntry) {
-    const duplicate = new Contacts(world, club).contactOf(ownEntry);
-    moveMember(session, ownEntry, userId);
-    // Other members’ devices still show the second entry.
-    removeFromClub(session, { ...duplicate, email: '', mobiles: [], dob: '' });
+    moveToExistingAccount(session, ownEntry, userId);
     return;
   }
 
@@ -166,6 +163,36 @@ function joinInOwnName(session: Session, ownEntry: Member | undefined, { waiting
   restoreFirstJoined(world, member);
   const address = addressFieldsFromFormerMembership(world, club, userId);
   directoryOf(world).addresses.set(member.addressId, address);
+}
+
+/** Moves somebody whom the club has entered to the account whose owner reads their messages. */
+function moveToExistingAccount(session: Session, entry: Member, userAccountId: number): void {
+  const duplicate = new Contacts(session.world, session.club).contactOf(entry);
+  const record = entry.detailsTypedByClub;
+  moveMember(session, entry, userAccountId, { detailsTypedByClub: record && { ...record, userAccountId } });
+  // Other members’ devices still show the previous entry. It has no name, because this person hasn’t left the club.
+  const names = { firstName: '', lastName: '', fullName: '' };
+  removeFromClub(session, { ...duplicate, ...names, email: '', mobiles: [], dob: '' });
+}
+
+/**
+ * A parent opens the club in the place of the first child that was entered with their address. If the club removes this
+ * child, a brother or sister takes the place. Otherwise, the parent couldn’t open the club any more.
+ */
+export function handOnPlace(session: Session, removed: Member): void {
+  const { world } = session;
+  const account = world.accounts.get(removed.userAccountId) as Account;
+  const hadOpenedClub = !removed.detailsTypedByClub && account.registered !== -1;
+  const next = peopleReachedThrough(world, removed).find(
+    ({ userAccountId, detailsTypedByClub }) => detailsTypedByClub && !canSignIn(world, userAccountId),
+  );
+  if (hadOpenedClub || !next) return;
+
+  const { firstName, lastName, dob } = next.detailsTypedByClub as Account;
+  if (account.registered === -1) {
+    Object.assign(account, { firstName, lastName, dob });
+  }
+  moveToExistingAccount(session, next, account.userAccountId);
 }
 
 /** Makes the signed-in person the guardian of people whom the club has entered with their address. */
@@ -198,10 +225,10 @@ export function lookAfter(session: Session, dependants: readonly Member[]): void
  * own.
  */
 export function useOwnAddress({ world }: Session, { userAccountId, detailsTypedByClub }: Member): void {
-  const account = world.accounts.get(userAccountId);
-  const canSignIn = !account || account.registered !== -1 || addressesAndNumbersOf(account).length > 0;
+  const account = world.accounts.get(userAccountId) as Account;
   const email = detailsTypedByClub?.email ?? '';
-  if (!canSignIn && email && !accountWithEmail(world, email.toLowerCase())) {
+  const isFree = !!email && !accountWithEmail(world, email.toLowerCase());
+  if (isFree && !canSignIn(world, userAccountId)) {
     account.email = email;
   }
 }

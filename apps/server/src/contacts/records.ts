@@ -376,7 +376,8 @@ function withOwnDetails(
   contact: ServerOnly<Contact>,
 ): ServerOnly<Contact> {
   const account = world.accounts.get(userId);
-  if (pass || !account || !member.detailsTypedByClub) return contact;
+  const hasOpenedClub = !member.detailsTypedByClub && !contact.address.contactAccount;
+  if (pass || !account || hasOpenedClub) return contact;
 
   const address = { ...contact.address, enteredPerson: enteredPersonOf(world, member) };
   return { ...contact, ...visibleAccountFields(account), fullName: fullName(account), address };

@@ -1,5 +1,6 @@
 import { teamEmailName } from '@common/mail-name';
 import { guardianIdsOf, normalisedBirthday } from '@common/members';
+import { mayBeSamePerson } from '@common/same-person';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type {
@@ -297,7 +298,10 @@ export function findFormerRecord(
 ): ServerOnly<Contact> | undefined {
   const { userAccountId, dob } = account;
   const formerRecords = directoryOf(world).formerMembers.get(club);
-  const ownRecord = formerRecords?.get(userAccountId);
+  const record = formerRecords?.get(userAccountId);
+  // The club may have removed a child whom it had entered with this person’s address.
+  const isOwnRecord = !!record && (!record.address.contactAccount || mayBeSamePerson(record, account));
+  const ownRecord = isOwnRecord ? record : undefined;
   if (ownRecord || !formerRecords || !normalisedBirthday(dob)) return ownRecord;
 
   const joined = world.membership(club, userAccountId)?.joined ?? Date.now();

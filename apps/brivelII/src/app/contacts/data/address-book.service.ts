@@ -75,7 +75,7 @@ export class AddressBookService extends AddressBook {
     contactLabelId: number,
     clubRoleId: number,
     showResult: (message: string, header: string) => unknown = (message, header) =>
-      this.toasts.presentToast(message, header),
+      this.showInvitationResult(message, header),
   ): Promise<Contact | false> {
     const inactive = !!this.currentClub.registrationSettings?.newMembersInactive;
     const invitation = {
@@ -125,6 +125,13 @@ export class AddressBookService extends AddressBook {
   private confirmReturn(removedAdult: { name: string; notes: string }): Promise<boolean> {
     const text = (key: string) => this.language.text(`contacts.removedBefore.${key}`, removedAdult);
     return this.alerts.confirm(text('title'), text('text'), text('yes'), text('no'));
+  }
+
+  /** A message says why somebody wasn't invited, and stays until it has been read. */
+  private showInvitationResult(message: string, header: string): Promise<unknown> {
+    return message
+      ? this.toasts.presentToastWithOptions(message, header)
+      : this.toasts.presentToast(message, header);
   }
 
   /** Says why somebody wasn't invited: they are in the club already, or another member has their contact details. */

@@ -212,7 +212,7 @@ export class CompleteProfileComponent extends ModalScreen<void> {
     const { firstName, lastName } = isCorrected ? user : enteredName;
     const ownDetails = { firstName, lastName, dob: isoDateToBirthday(enteredValues.dob) };
     const whoItIs = this.whoItIs() ?? (await this.enteredPerson.askWhoItIs(user, ownDetails));
-    if (whoItIs === 'later') return;
+    if (whoItIs === 'later') return this.close();
 
     this.whoItIs.set(whoItIs);
     const profile = await this.createProfileUpdate(user, enteredValues, proof);

@@ -327,11 +327,14 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
 
   /**
    * Asks an administrator whether a new member is a child of the adult who has the same email address or phone number.
-   * Nobody else can link two people.
+   * Nobody else can link two people, so for them the result is `unknown`.
    */
-  private async askIfChild(childName: string, addressOwner: Contact): Promise<'child' | 'other' | undefined> {
+  private async askIfChild(
+    childName: string,
+    addressOwner: Contact,
+  ): Promise<'child' | 'other' | 'unknown' | undefined> {
     const isAdult = ageGroupOf(addressOwner) !== 'under18';
-    if (!isAdult || !this.rights().clubAdmin) return 'other';
+    if (!isAdult || !this.rights().clubAdmin) return 'unknown';
 
     const names = { child: childName, parent: fullName(addressOwner) };
     const text = (key: string) => this.language.text(`contacts.child.${key}`, names);
@@ -365,7 +368,7 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
     }
     const guardian = relation === 'child' ? addressOwner : undefined;
     const isAdded = await this.inviteMember(newMember, role?.clubRoleId ?? -1, guardian);
-    if (isAdded && relation === 'other') {
+    if (isAdded && relation === 'unknown') {
       this.explainMissingAddress(name, addressOwner);
     }
   }
