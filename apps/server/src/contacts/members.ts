@@ -614,9 +614,12 @@ function storeNewAddress(
   isUnknownPerson: boolean,
 ): void {
   const { address = {} } = request;
-  const notes = [findEarlierNotes(world, club, userAccountId, request), address.notes]
-    .filter(Boolean)
-    .join('\n');
+  const earlierNotes = findEarlierNotes(world, club, userAccountId, request) ?? '';
+  const newNotes = address.notes?.trim() ?? '';
+  // Last season’s list contains the same notes.
+  const notes = earlierNotes.includes(newNotes)
+    ? earlierNotes
+    : [earlierNotes, newNotes].filter(Boolean).join('\n');
   const now = Date.now();
   const earlierFields = isUnknownPerson ? {} : addressFieldsFromFormerMembership(world, club, userAccountId);
   directoryOf(world).addresses.set(addressId, {

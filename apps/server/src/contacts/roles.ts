@@ -51,7 +51,10 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     if (!isInvited && !previousRole) {
       refuseToAddChildToAdults(session, member, teamId);
     }
-    refuseToBringBack(session, [member.userAccountId], [teamId]);
+    const isOnTeamThemselves = !!previousRole && previousRole.name !== 'Guardian';
+    if (!isOnTeamThemselves) {
+      refuseToBringBack(session, [member.userAccountId], [teamId]);
+    }
     // A parent who was added to the team for a child can also become a player.
     const isGuardianWhoWillPlay = previousRole?.name === 'Guardian' && !!existingRole?.isPlayer;
     const joinsByInvitation = isInvited && (!previousRole || isGuardianWhoWillPlay);

@@ -1,6 +1,6 @@
 import type { Method, Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
-import { defaultRoles } from '../contacts/state';
+import { defaultRoles, directoryOf } from '../contacts/state';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
 import { completeRequest } from '../testing/whole';
@@ -13,7 +13,8 @@ const administrator = 'Gwenllian Prys-Abercrombie';
 const coachOfChildren = 'Oluwaseun Adébáyò-Fairweather';
 const managerOfMen = 'Mateusz Łuczak';
 const notes = 'Must not work with children';
-const refusal = 'This person was removed from the club. Please ask an administrator to add them again.';
+const refusal =
+  'Somebody with this name or these contact details was removed from the club. Please ask an administrator to add this person.';
 
 /** Removes Tomasz Quill from the club, after an administrator has made a note about him. */
 async function setUp() {
@@ -94,6 +95,9 @@ it('lets a manager accept him into a team of men, from where no coach can take h
   const place = { targetUserId: userAccountId, contactLabelId: teamOf(coachOfChildren), clubRoleId };
   await expect(ask(coachOfChildren, 'labelUser', place)).rejects.toThrow(refusal);
   await ask(administrator, 'labelUser', place);
+  // Now that he is on the team, the coach can change his role.
+  const { clubRoleId: newRoleId } = defaultRoles.find(({ isPlayer }) => isPlayer)!;
+  await ask(coachOfChildren, 'labelUser', { ...place, clubRoleId: newRoleId });
 });
 
 it.each([
@@ -121,7 +125,7 @@ it.each([
   expect((await enter(administrator, coachOfChildren)).contact).toBeDefined();
 });
 
-it('shows an administrator the notes about him before she can enter him again, and keeps them', async () => {
+it('shows an administrator the notes about him before she can enter him again, and keeps them once', async () => {
   const { ask } = await setUp();
   const person = { firstName: 'Tomasz', lastName: 'Quill', email: 'tomasz@club.example' };
   const request = { ...person, address: { notes: 'Plays on Fridays' } };
@@ -129,13 +133,25 @@ it('shows an administrator the notes about him before she can enter him again, a
     removedAdult: { name: 'Tomasz Quill', notes },
   });
   const { contact } = await ask(administrator, 'inviteUser', { ...request, isReturnConfirmed: true });
-  expect(contact?.address.notes).toBe(`${notes}\nPlays on Fridays`);
+  const bothNotes = `${notes}\nPlays on Fridays`;
+  expect(contact?.address.notes).toBe(bothNotes);
+
+  // Next season, she imports the same list again.
+  await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+  const reply = await ask(administrator, 'inviteUser', { ...request, isReturnConfirmed: true });
+  expect(reply.contact?.address.notes).toBe(bothNotes);
 });
 
-it('lets a coach enter new people, and former players of the team who are children', async () => {
+it.each([
+  ['with a birthday', true],
+  ['without a birthday', false],
+])('lets a coach enter new people, and former players who are children, %s', async (_, hasBirthday) => {
   const { world, ask, id, teamOf } = await setUp();
   const { clubRoleId } = defaultRoles.find(({ isPlayer }) => isPlayer)!;
   const sami = world.personNamed('Sami Haddad');
+  if (!hasBirthday) {
+    sami.dob = '';
+  }
   await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
   for (const { firstName, lastName, dob } of [sami, { firstName: 'Nia', lastName: 'Okafor', dob: '' }]) {
     const person = {
@@ -148,4 +164,20 @@ it('lets a coach enter new people, and former players of the team who are childr
     };
     expect((await ask(coachOfChildren, 'inviteUser', person)).contact).toBeDefined();
   }
+});
+
+it('lets a coach enter a boy with the name of a removed man whose birthday the club doesn’t know', async () => {
+  const { world, ask, teamOf } = await setUp();
+  const { firstName, lastName } = world.personNamed('Tomasz Quill');
+  for (const record of directoryOf(world).formerMembers.get(club)!.values()) {
+    record.dob = '';
+  }
+  const place = {
+    contactLabelId: teamOf(coachOfChildren),
+    clubRoleId: defaultRoles.find(({ isPlayer }) => isPlayer)!.clubRoleId,
+  };
+  const enter = (dob: string) =>
+    ask(coachOfChildren, 'inviteUser', { firstName, lastName, dob, email: '', ...place });
+  await expect(enter('01/01/1980')).rejects.toThrow(refusal);
+  expect((await enter(`01/01/${new Date().getFullYear() - 11}`)).contact).toBeDefined();
 });

@@ -1,4 +1,4 @@
-import { ageOf, fullName, isAdult } from '@common/members';
+import { ageOf, fullName, isAdult, isAdultMember } from '@common/members';
 import type { Described } from '@common/same-person';
 import type { InvitationReply } from '@common/wire/contacts';
 import { directoryOf, findFormerRecord } from '../contacts/state';
@@ -17,7 +17,9 @@ export function wasRemoved(world: World, club: string, userAccountId: number): b
   const isAccepted = !!member && !member.waiting;
   if (isAccepted) return !!member.isBackThroughCoach;
 
-  return !!account && isAdult(ageOf(account.dob)) && !!findFormerRecord(world, club, account);
+  const formerRecord = account && findFormerRecord(world, club, account);
+  // The record shows whether somebody of unknown age had a guardian, and so was a child.
+  return !!formerRecord && isAdultMember({ ...formerRecord, dob: account.dob });
 }
 
 /**
@@ -32,7 +34,9 @@ export function findRemovedAdults(
   const { firstName = '', lastName = '', dob } = person;
   const typedPerson = { firstName, lastName, dateOfBirth: dob ?? '' };
   const formerRecords = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
-  const namesakes = formerRecords.filter((record) => isSamePerson(record, typedPerson));
+  // A child can have the name of an adult who was removed, and the club may not know this adult’s birthday.
+  const isChild = !isAdult(ageOf(dob));
+  const namesakes = isChild ? [] : formerRecords.filter((record) => isSamePerson(record, typedPerson));
   const ids = [addressOwner, ...namesakes].flatMap((account) => account?.userAccountId ?? []);
   return ids.filter((id) => wasRemoved(world, club, id));
 }
@@ -61,7 +65,7 @@ export function refuseToBringBack(
   const isOnlyAmongAdults = teamIds.length > 0 && teamIds.every((id) => isTeamOfAdults(session, id));
   refuseUnless(
     isOnlyAmongAdults,
-    'This person was removed from the club. Please ask an administrator to add them again.',
+    'Somebody with this name or these contact details was removed from the club. Please ask an administrator to add this person.',
   );
 }
 

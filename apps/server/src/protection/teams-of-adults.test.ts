@@ -40,6 +40,22 @@ it.each([
   expect(await addPlayer(name, child, teamId)).toBe(isAllowed);
 });
 
+it.each([
+  [11, false],
+  [16, true],
+])('lets the coach of 16- to 19-year-olds add a child aged %s: %s', async (age, isAllowed) => {
+  const { world, id, addPlayer } = setUp();
+  const birthdayAt = (years: number) => `01/01/${new Date().getFullYear() - years}`;
+  const { teamId } = world.addTeam({ club, name: 'Under 20 Gulls', kind: 'team', parentId: 0 });
+  world.assignToTeam(world.membership(club, id(managerOfMen))!, teamId, 'Manager');
+  for (const [index, name] of ['Wren Ito', 'Bo Li', 'Tomasz Quill'].entries()) {
+    world.personNamed(name).dob = birthdayAt(17 + index);
+    world.assignToTeam(world.membership(club, id(name))!, teamId, 'Player');
+  }
+  world.personNamed(child).dob = birthdayAt(age);
+  expect(await addPlayer(managerOfMen, child, teamId)).toBe(isAllowed);
+});
+
 it('lets a father who manages a team of men add his own child', async () => {
   const { world, id, addPlayer, managedTeamOf } = setUp();
   world.membership(club, id(child))!.namedGuardianIds.push(id(managerOfMen));
