@@ -33,6 +33,10 @@ function setUp() {
   const id = (name: string) => world.personNamed(name).userAccountId;
   const ask = requestSender(world);
   const { events } = calendarOf(world, 'saltmarsh');
+  for (const event of events.values()) {
+    // The tests plan their own reminders.
+    event.finalPrompt = -1;
+  }
   const team = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)?.teamId ?? 0;
   const next = (name: string, eventType = 'Fixture') =>
     [...events.values()]
@@ -398,7 +402,7 @@ it('asks a parent for their child’s answer as a first invitation, even if the 
   const { email } = world.personNamed(player);
   const letter = world.outbox.letters.filter(({ to }) => to === email).at(-1)?.text;
   expect(letter).toMatch(/^Can Sami come to /);
-  expect(letter).not.toContain('is still right');
+  expect(letter).not.toMatch(/is still right|answer again/);
 });
 
 it('restores the answer of a player who returns to an event, unless the place has been taken', async () => {
@@ -1301,7 +1305,7 @@ it('asks people to confirm an answer for another day, until they answer or the m
     const coming = eventUsers.filter(({ responseType }) => responseType === 'Yes');
     expect(coming.map(({ userAccountId }) => userAccountId < 0)).toContain(true);
     expect(coming.every((place) => place.answeredFor === startDate)).toBe(true);
-    expect(lastLetter()).toContain('whether your answer is still right');
+    expect(lastLetter()).toContain('Please answer again');
     await ask(player, 'respondToEvent', answer(match, id(player)));
     expect(await answeredFor()).toEqual([undefined, startDate]);
     await move(startDate);
@@ -1316,7 +1320,7 @@ it('asks people to confirm an answer for another day, until they answer or the m
     await ask(manager, 'cancelEventFixture', { eventFixtureId });
     await move(nextDay);
     await ask(manager, 'reinstateEventFixture', { eventFixtureId });
-    expect(lastLetter()).toMatch(/is back on[^]*whether your answer/);
+    expect(lastLetter()).toMatch(/is back on[^]*Please answer again/);
     // In the app, the notification about the cancellation is below this one.
     const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
     const words = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);

@@ -1,6 +1,12 @@
 import type { EventFixture, ResponseType } from '@common/wire/events';
 import type { Language, LetterTemplate, RecipientDetails } from '../letters';
 
+/**
+ * What somebody should do about an earlier answer: answer again, because it was for another day, or only check whether
+ * it is still right.
+ */
+export type AnswerRequest = 'answerAgain' | 'checkAnswer';
+
 /** What a letter about an event says. */
 export interface EventLetterValues extends RecipientDetails, Pick<EventFixture, 'title'> {
   /** The time, place and link of each event. Several events may share a letter. */
@@ -9,8 +15,8 @@ export interface EventLetterValues extends RecipientDetails, Pick<EventFixture, 
   reason?: string;
   /** The amount that somebody has paid for a cancelled event. */
   paidAmount?: string;
-  /** Whether the event has moved to another day since the person answered. */
-  mustCheckAnswer?: boolean;
+  /** What the reader should do about an earlier answer. */
+  answerRequest?: AnswerRequest;
   /** Whether the deadline has passed, so that only managers can still change an answer. */
   isTooLate?: boolean;
 }
@@ -20,9 +26,15 @@ const refundTexts: Record<Language, (paidAmount: string) => string> = {
   es: (paidAmount) => `El club te dirá cómo recuperas tus ${paidAmount}.`,
 };
 
-const checkAnswerTexts: Record<Language, string> = {
-  en: 'Please check in the app whether your answer is still right.',
-  es: 'Comprueba en la app si tu respuesta sigue siendo válida.',
+const answerRequestTexts: Record<Language, Record<AnswerRequest, string>> = {
+  en: {
+    answerAgain: 'Your answer was for another day. Please answer again in the app.',
+    checkAnswer: 'Please check in the app whether your answer is still right.',
+  },
+  es: {
+    answerAgain: 'Tu respuesta era para otro día. Vuelve a responder en la app.',
+    checkAnswer: 'Comprueba en la app si tu respuesta sigue siendo válida.',
+  },
 };
 
 const tooLateTexts: Record<Language, string> = {
@@ -43,13 +55,13 @@ function createEventLetter(
   { hasReasonBelow, subjects }: EventLetterOptions = {},
 ): LetterTemplate<EventLetterValues> {
   const writeIn = (language: Language) => (values: EventLetterValues) => {
-    const { title, events, reason, paidAmount, mustCheckAnswer, isTooLate } = values;
+    const { title, events, reason, paidAmount, answerRequest, isTooLate } = values;
     const paragraphs = [
       openings[language](values),
       ...events,
       hasReasonBelow && reason,
       paidAmount && refundTexts[language](paidAmount),
-      mustCheckAnswer && checkAnswerTexts[language],
+      answerRequest && answerRequestTexts[language][answerRequest],
       isTooLate && tooLateTexts[language],
     ];
     return { subject: subjects?.[language] ?? title, text: paragraphs.filter(Boolean).join('\n\n') };

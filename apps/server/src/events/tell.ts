@@ -20,6 +20,7 @@ import { isMissingId } from '../record-access';
 import type { TeamRole } from '../world';
 import { isInvitedAsGuardian } from './invitees';
 import {
+  type AnswerRequest,
   cancelledPrefix,
   changedSeveral,
   eventChangedText,
@@ -67,8 +68,7 @@ interface EventInLetter {
   title: string;
   /** The time, place and link. */
   details: string;
-  /** Whether the event has moved to another day since the reader answered. */
-  mustCheckAnswer: boolean;
+  answerRequest?: AnswerRequest;
   /** The event in the form that the app’s notifications use. */
   notificationEvents: NotificationEvent[];
 }
@@ -173,7 +173,7 @@ class EventNews {
       this.tellReader(reader, {
         title: this.event.title,
         details,
-        mustCheckAnswer: this.mustCheckAnswer(reader),
+        answerRequest: this.findAnswerRequest(reader),
         notificationEvents: this.createNotificationEvents(reader),
       });
     }
@@ -252,19 +252,20 @@ class EventNews {
     return !!invitee && this.view.calendar.isAskedForAnswer(this.event, invitee);
   }
 
-  /** Whether the reader’s earlier answer may be outdated, because the event has moved to another day. */
-  private mustCheckAnswer(reader: Recipient): boolean {
+  /** What the reader should do about an earlier answer. Undefined if there is none, or if it still counts. */
+  private findAnswerRequest(reader: Recipient): AnswerRequest | undefined {
     const { event, kind, invitees, isQuestion } = this;
     const canMentionAnswer = isQuestion || kind === 'changed' || kind === 'reinstated';
-    if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return false;
+    if (!canMentionAnswer || this.isChangeOfCancelledEvent || deadlinePassed(event)) return undefined;
 
-    if (isQuestion) {
-      // People who have answered get this question again only if the event has moved to another day, or if they were
-      // removed and invited again. In both cases, their earlier answer may be outdated.
-      const isAskedAgain = reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
-      return isAskedAgain;
-    }
-    return [reader.id, ...reader.concernedUserIds].some((id) => this.hasToAnswerAgain(id));
+    const mustAnswerAgain = [reader.id, ...reader.concernedUserIds].some((id) => this.hasToAnswerAgain(id));
+    if (mustAnswerAgain) return 'answerAgain';
+
+    // Other people who have answered get this question again only if they were removed and invited again. Their answer
+    // still counts, but it may be an old one.
+    const isInvitedAgain =
+      isQuestion && reader.concernedUserIds.some((id) => !!invitees.get(id)?.responseType);
+    return isInvitedAgain ? 'checkAnswer' : undefined;
   }
 
   /**
@@ -322,7 +323,9 @@ class EventNews {
       reason,
       paidAmount: paidAmountOf?.([reader.id, ...reader.concernedUserIds]),
       isTooLate: this.isAfterDeadline,
-      mustCheckAnswer: events.some(({ mustCheckAnswer }) => mustCheckAnswer),
+      answerRequest: (['answerAgain', 'checkAnswer'] as const).find((request) =>
+        events.some(({ answerRequest }) => answerRequest === request),
+      ),
     };
     reader.send(letter, values);
   }

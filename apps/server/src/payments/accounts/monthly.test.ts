@@ -36,10 +36,12 @@ it('collects the monthly payments on the fifth, and notifies members before and 
     const wish = { eventFixtureId: -1, description: '', paymentDueDate: -1, invoiceItems: [item] };
     return createInvoices({ ...wish, targetUserAccountId: userAccountId }, session)[0]!.stripeInvoiceId;
   };
-  const told = (userAccountId: number) =>
+  const otherNewsFor = (userAccountId: number) =>
     notificationsOf(world)
       .visibleFor(userAccountId)
-      .filter(({ dravoVoucher }) => dravoVoucher?.club === club)
+      .filter(
+        ({ dravoVoucher, contentType }) => dravoVoucher?.club === club && contentType !== 'EventFixture',
+      )
       .map(({ contentType, interactionType }) => [contentType, interactionType.name]);
   const { userAccountId: noor } = world.personNamed('Noor Haddad');
   // This member has agreed, but no longer has a card.
@@ -53,7 +55,7 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   const { text } = world.outbox.letters.at(-1)!;
   expect([text.includes('Adult membership'), text.includes('Water bottle')]).toEqual([true, false]);
 
-  const before = told(noor).length;
+  const before = otherNewsFor(noor).length;
   const first = DateTime.now().setZone(zone).startOf('month').plus({ months: 1 });
 
   clockOf(world).advanceTo(first.plus({ days: 1 }).toMillis());
@@ -64,8 +66,8 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   clockOf(world).advanceTo(first.plus({ days: 5 }).toMillis());
   expect(ledger.getInvoice(paid)).toMatchObject({ paymentType: 'STRIPE' });
   expect(ledger.getInvoice(failed)).toMatchObject({ paidTimestamp: -1, goCardlessStatus: 'FAILED' });
-  expect(told(noor).length - before).toBe(2);
-  expect(told(other)).toContainEqual(['StripeInvoice', 'overdue']);
+  expect(otherNewsFor(noor).length - before).toBe(2);
+  expect(otherNewsFor(other)).toContainEqual(['StripeInvoice', 'overdue']);
 });
 
 it('does not ask members for a match fee that their monthly payment will collect', async () => {

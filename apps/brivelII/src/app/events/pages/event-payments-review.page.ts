@@ -53,6 +53,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
+import { isCancelled } from '@common/events';
 import { chargedAmount, invoiceTitle } from '@common/invoices';
 import type { Loadable } from '@common/loadable';
 import { fullName, isDeletedMember } from '@common/members';
@@ -143,7 +144,14 @@ export class EventPaymentsReviewPage extends ModalScreen<void> {
   protected readonly summary = signal<Loadable<EventInvoiceSummary>>(undefined);
   protected readonly usingAutoPay = signal(false);
   protected readonly showOffline = signal(false);
-  protected readonly currentSection = signal<ReviewSection>('owing');
+  private readonly isEventCancelled = computed(() => {
+    const event = this.event();
+    return !!event && isCancelled(event);
+  });
+  /** Nobody owes anything for a cancelled event, but people may be waiting for their money back. */
+  protected readonly currentSection = linkedSignal<ReviewSection>(() =>
+    this.isEventCancelled() ? 'paid' : 'owing',
+  );
 
   private readonly eventId = computed(() => Number(this.eventFixtureId()));
   protected readonly feeKind = computed(() => {
