@@ -68,20 +68,26 @@ test('a treasurer who selects members for a reminder keeps the selection when on
   await expect(remind).toContainText(`Remind ${before - 1} members`);
 });
 
-test('a treasurer learns that somebody who has left the club can’t be reminded', async ({
+test('a treasurer finds the debts of somebody who has just left the club, but can’t remind them', async ({
   pageOf,
   server,
 }) => {
   const { userAccountId: targetUserAccountId } = server.world.personNamed('Dai Delacroix');
   // Read the invoices once, because the demo invoices are only created then.
   expect(ledgerOf(server.world)('saltmarsh').findInvoices()).not.toEqual([]);
-  await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
   const page = await pageOf('Bo Li', 'saltmarsh');
   await page.goto('/app/teamPayments/individuals/-1');
+  const debtor = page.locator('ion-item', { hasText: 'Dai Delacroix' });
+  await expect(debtor).toBeVisible();
+  await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId });
+  // The device has stored all members before.
+  await page.reload();
+  await expect(debtor).toContainText('Has left the club');
+
   await page.getByRole('button', { name: 'Send reminders', exact: true }).click();
-  await page.getByRole('checkbox', { name: /Dai Delacroix/ }).click();
-  await page.getByRole('button', { name: 'Remind 1 member', exact: true }).click();
-  await expect(page.getByText('so we can’t contact them: Dai Delacroix')).toBeVisible();
+  await expect(page.getByRole('checkbox', { name: /Dai Delacroix/ })).toBeDisabled();
+  await page.getByText('Dai Delacroix').click();
+  await expect(page.getByText('Dai Delacroix has left the club, so we can’t contact them')).toBeVisible();
 });
 
 test('a treasurer can’t send reminders for invoices that AutoPay will collect', async ({

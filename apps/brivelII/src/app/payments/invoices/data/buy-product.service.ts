@@ -143,6 +143,10 @@ export class BuyProductService {
 
     const { firstName, lastName } = this.account.getCurrentUser();
     const buyerName = fullName({ firstName, lastName });
+    const club = this.clubs.getCurrentClub();
+    const description = await this.language.textForMembers(club, 'payments.memberships.purchasedBy', {
+      name: buyerName,
+    });
     const item = {
       stripeInvoiceProductId: option.currentStripeInvoiceProductId,
       userAccountId,
@@ -152,7 +156,7 @@ export class BuyProductService {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,
       paymentDueDate: -1,
-      description: this.language.text('payments.memberships.purchasedBy', { name: buyerName }),
+      description,
       invoiceItems: [item],
       // The order already names the teams. The checkout would ask for them, but free products and products that are
       // paid directly to the club skip the checkout.

@@ -477,9 +477,10 @@ export class InvoiceOptionsService {
     if (offline) return undefined;
 
     const { stripeInvoiceId, userAccountId, contact } = listedInvoice;
-    const request = this.payerInvoices.getPaymentsDue([userAccountId], true);
-    const paymentsDue = await withTimeout(request, SHORT_WAIT_MS);
-    const latestInvoice = (paymentsDue || []).find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
+    // Helpers may take money for tickets, although they can't see what else somebody owes.
+    const request = this.payerInvoices.requestUnpaidInvoices([userAccountId]).catch(() => []);
+    const unpaidInvoices = await withTimeout(request, SHORT_WAIT_MS, []);
+    const latestInvoice = unpaidInvoices.find((invoice) => invoice.stripeInvoiceId === stripeInvoiceId);
     return latestInvoice ? { ...latestInvoice, contact } : listedInvoice;
   }
 

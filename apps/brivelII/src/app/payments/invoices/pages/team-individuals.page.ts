@@ -9,6 +9,7 @@ import {
   signal,
 } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { DownloadCVSService } from '@app/platform/data/download-cvs.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -134,6 +135,7 @@ const orderedProductIds = ({ stripeInvoiceItems }: Invoice): number[] =>
 })
 export class TeamPaymentsIndividualsPage {
   private readonly account = inject(UserAccountService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly invoices = inject(ClubInvoicesService);
   private readonly autoPay = inject(AutoPayService);
@@ -169,7 +171,15 @@ export class TeamPaymentsIndividualsPage {
       return this.fees.getMemberFees(team, feeType, productTypes[feeType], skipsCache);
     },
   });
-  protected readonly loadedFees = computed<MemberFees[]>(() => this.memberFees.value() || []);
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
+  /** The fees with the latest record of each member. Somebody may have left the club since the device's last sync. */
+  protected readonly loadedFees = computed<MemberFees[]>(() => {
+    const membersById = new Map(this.members()?.map((member) => [member.userAccountId, member]));
+    return (this.memberFees.value() || []).map((fees) => ({
+      ...fees,
+      contact: membersById.get(fees.contact.userAccountId) ?? fees.contact,
+    }));
+  });
   private readonly club = toSignal(this.clubs.currentClub, { requireSync: true });
   protected readonly currency = computed(() => this.club().currency);
   protected readonly hasAutoPay = computed(() => !!this.autoPay.getAutoPayAccountKey(this.club()));
@@ -269,10 +279,10 @@ export class TeamPaymentsIndividualsPage {
   });
   /**
    * The rows that the user can select, to send reminders or to hand out orders. Members who pay everything monthly need
-   * no reminder.
+   * no reminder, and former members can't be reached.
    */
   protected readonly selectableRows = computed(() =>
-    this.rows().filter(({ order, amount }) => order || amount > 0),
+    this.rows().filter(({ order, amount, contact }) => order || (amount > 0 && !isDeletedMember(contact))),
   );
   protected readonly canSelectRows = computed(() => {
     const selectableSection = this.feeType() === 'fixed' ? 'Settled' : 'Outstanding';
@@ -297,6 +307,7 @@ export class TeamPaymentsIndividualsPage {
   };
 
   constructor() {
+    void this.addressBook.wsSyncAddressBook(true);
     // Load the list again when a payment changes on the page of a member, which can be open beside this list.
     inject(ClubInvoicesService)
       .debouncedInvoiceChanges.pipe(takeUntilDestroyed())
@@ -353,12 +364,17 @@ export class TeamPaymentsIndividualsPage {
   }
 
   protected async openDetails(row: FeeRow): Promise<void> {
+    const { contact, invoices } = row;
     const isSelecting = !!this.selectedKeys();
+    if (isSelecting && isDeletedMember(contact) && !row.order) {
+      const explanation = this.language.text('teamPayments.outOfReach', { name: fullName(contact) });
+      await this.alerts.showMessage(undefined, explanation);
+      return;
+    }
     if (isSelecting) {
       this.toggleRow(row);
       return;
     }
-    const { contact, invoices } = row;
     const kind = this.feeType();
     if (kind === 'individuals' && !isDeletedMember(contact)) {
       await this.teamPayments.openMember(kind, this.team(), contact);
@@ -435,9 +451,6 @@ export class TeamPaymentsIndividualsPage {
   }
 
   private async sendReminders(): Promise<void> {
-    const hasRecipients = await this.deselectFormerMembers();
-    if (!hasRecipients) return;
-
     // Only administrators can see email addresses, so other users send a notification.
     if (!this.rights().clubAdmin) {
       await this.pushNotifications();
@@ -453,18 +466,6 @@ export class TeamPaymentsIndividualsPage {
     } else if (method === 'mail') {
       await this.emailPaymentLinks();
     }
-  }
-
-  /** Former members can't be reached. Returns false if no other members are selected. */
-  private async deselectFormerMembers(): Promise<boolean> {
-    const formerMembers = this.selectedRows().filter(({ contact }) => isDeletedMember(contact));
-    if (!formerMembers.length) return true;
-
-    const names = formerMembers.map(({ contact }) => fullName(contact)).join(', ');
-    await this.alerts.showMessage(undefined, this.language.text('teamPayments.outOfReach', { names }));
-    const currentMembers = this.selectedRows().filter((row) => !formerMembers.includes(row));
-    this.tickedKeys.set(new Set(currentMembers.map(({ key }) => key)));
-    return currentMembers.length > 0;
   }
 
   private async pushNotifications(): Promise<void> {

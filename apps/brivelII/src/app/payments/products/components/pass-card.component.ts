@@ -15,6 +15,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
@@ -63,6 +64,7 @@ const isEventFull = ({ spacesAvailable = 0, spacesTaken = 0 }: EventFixture) =>
 })
 export class PassCardComponent {
   private readonly account = inject(UserAccountService);
+  private readonly clubs = inject(ClubService);
   private readonly buyerFinder = inject(PassBuyersService);
   private readonly products = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
@@ -181,7 +183,7 @@ export class PassCardComponent {
     const teamsToJoin = teams.length ? { userTeams: [{ userAccountId: member.userAccountId, teams }] } : {};
     // The order already names the teams. The checkout would ask for them, but free passes and passes that are paid
     // directly to the club skip the checkout.
-    const order = { ...this.createOrder(member, option), ...teamsToJoin };
+    const order = { ...(await this.createOrder(member, option)), ...teamsToJoin };
     const invoices = await this.unpaidOrders.placeOrder(order, option);
     if (!invoices) {
       await this.reloadPass();
@@ -202,10 +204,13 @@ export class PassCardComponent {
   }
 
   /** The order for a pass. The user pays, even if the pass is for another member of the family. */
-  private createOrder(member: Contact, option: Price): CreateInvoicesRequest {
+  private async createOrder(member: Contact, option: Price): Promise<CreateInvoicesRequest> {
     const { firstName, lastName, userAccountId } = this.account.getCurrentUser();
     const payerName = fullName({ firstName, lastName });
-    const description = this.language.text('payments.memberships.purchasedBy', { name: payerName });
+    const club = this.clubs.getCurrentClub();
+    const description = await this.language.textForMembers(club, 'payments.memberships.purchasedBy', {
+      name: payerName,
+    });
     return {
       targetUserAccountId: userAccountId,
       eventFixtureId: -1,

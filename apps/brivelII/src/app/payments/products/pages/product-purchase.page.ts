@@ -10,6 +10,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { noUser } from '@app/session/data/user-record';
@@ -63,6 +64,7 @@ import type { BasketLine, PurchaseResult } from '../products.screens';
 })
 export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private readonly alerts = inject(AlertsService);
+  private readonly clubs = inject(ClubService);
   private readonly everybody = inject(EverybodyService);
   private readonly products = inject(ClubProductsService);
   private readonly invoices = inject(ClubInvoicesService);
@@ -218,7 +220,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
   private async orderProduct(canBePaidInApp: boolean): Promise<void> {
     const { firstName, lastName, userAccountId } = this.currentUser();
     const buyerName = fullName({ firstName, lastName });
-    const request = this.createInvoiceRequest(userAccountId, 'purchasedBy', buyerName);
+    const request = await this.createInvoiceRequest(userAccountId, 'purchasedBy', buyerName);
     const invoices = canBePaidInApp
       ? await this.unpaidOrders.placeOrder(request, this.productInBasket())
       : await this.invoices.createInvoices(request);
@@ -267,7 +269,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const remainingMembers = new Set(members);
     try {
       await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
-        const request = this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
+        const request = await this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
         const invoices = await this.invoices.createInvoices({ ...request, sendNotification: true });
         if (invoices) {
           remainingMembers.delete(member);
@@ -302,7 +304,7 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (isCancelled) return;
 
     const seller = this.currentUser();
-    const request = this.createInvoiceRequest(assignee.userAccountId, 'soldBy', fullName(seller));
+    const request = await this.createInvoiceRequest(assignee.userAccountId, 'soldBy', fullName(seller));
     const invoices = await this.invoices.createInvoices(request);
     if (!invoices) {
       await this.reloadProduct();
@@ -343,12 +345,14 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     }
   }
 
-  private createInvoiceRequest(
+  private async createInvoiceRequest(
     userAccountId: number,
     descriptionKey: 'purchasedBy' | 'soldBy',
     name: string,
-  ): CreateInvoicesRequest {
-    const description = this.language.text(`payments.memberships.${descriptionKey}`, { name });
+  ): Promise<CreateInvoicesRequest> {
+    const club = this.clubs.getCurrentClub();
+    const descriptionText = `payments.memberships.${descriptionKey}`;
+    const description = await this.language.textForMembers(club, descriptionText, { name });
     const invoiceItem: CreateInvoicesRequest['invoiceItems'][number] = {
       stripeInvoiceProductId: this.productInBasket().currentStripeInvoiceProductId,
       userAccountId,
