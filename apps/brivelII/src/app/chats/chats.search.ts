@@ -22,7 +22,8 @@ export default [
       message my team, new group, ask the coach a question, whatsapp, tell the coach, tell both coaches,
       contact, contact coach, tell my trainer, write to somebody, new chat, send a text,
       talk to the trainer, ask somebody, private message, direct message, message to a player,
-      tell the coach that my child is ill,
+      tell the coach that my child is ill, number of the coach, phone number of the coach, call the coach,
+      teléfono del entrenador, número del entrenador, llamar al entrenador,
       enviar un mensaje, escribir al entrenador, hablar con alguien, mensaje al equipo,
       preguntar al entrenador, avisar al entrenador, nuevo grupo, contactar, hablar con el entrenador,
       mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador

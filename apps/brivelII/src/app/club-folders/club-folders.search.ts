@@ -11,7 +11,8 @@ export default [
       files, folders, drills, rules of the club, policy, constitution, minutes of the meeting,
       upload a document, folder only for coaches, lock a folder, shared drive, pdf, policies,
       private folder, folder for trainers, safeguarding policy, session plans, club rules, store files,
-      committee papers,
+      committee papers, insurance, insurance certificate, DBS check, criminal record check,
+      seguro, póliza, certificado de delitos sexuales, antecedentes penales,
       archivos, carpetas, ejercicios, normas, estatutos, actas, subir un documento,
       carpeta solo para entrenadores, políticas, carpeta privada, carpeta para entrenadores, reglamento,
       guardar archivos

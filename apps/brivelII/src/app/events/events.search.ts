@@ -149,7 +149,7 @@ export default [
     askInstead: 'coach',
     words: `
       short a player, one player short, not enough players, need a substitute, me falta un jugador,
-      lineup, line-up, starting eleven, squad, team sheet, select players, choose 14 players,
+      lineup, line-up, starting eleven, squad, team sheet, print team sheet, imprimir la convocatoria, select players, choose 14 players,
       tell players who isn’t playing, substitute, player dropped out, find another player, replacement,
       borrow a player from another team, positions, team selection, announce the team, publish the team,
       who plays on Saturday, notify selected players, select team, choose players, nominate,

@@ -20,9 +20,20 @@ export default [
     tool: 'editClubDetails',
     words: `
       club settings, currency, who can post, photo consent, junior cut-off date, privacy, sport,
-      club information, country, name of the club, club name,
-      ajustes del club, moneda, quién puede publicar, privacidad, deporte, información del club, país,
-      nombre del club
+      club information, country,
+      ajustes del club, moneda, quién puede publicar, privacidad, deporte, información del club, país
+    `,
+  },
+  {
+    name: 'clubName',
+    icon: 'shield-outline',
+    opens: { funcName: 'support' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      name of the club, club name, change the club’s name, rename the club, new club name,
+      nombre del club, cambiar el nombre del club, renombrar el club
     `,
   },
   {

@@ -32,6 +32,18 @@ export default [
     `,
   },
   {
+    name: 'whoSeesDetails',
+    icon: 'eye-off-outline',
+    opens: { funcName: 'myProfile' },
+    isHelp: true,
+    words: `
+      who may see phone numbers, who sees my phone number, who can see my address, hide my number,
+      are my details private, data protection,
+      quién ve los teléfonos, quién ve mi teléfono, quién ve mi dirección, ocultar mi número,
+      protección de datos
+    `,
+  },
+  {
     name: 'addFamily',
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
@@ -103,6 +115,7 @@ export default [
       no pictures online, keep photos off the internet, don’t post my child, no fotos en internet,
       photos of my child, no photos, photo permission, publish pictures, image rights, consent, privacy,
       withdraw consent, forbid photos, don’t publish my child, don’t publish pictures, no pictures,
+      under 18 photo rules, photos of under 18s, photo rules, fotos de menores,
       picture rights, photo rights, photo consent, child must not be in photos,
       hide my child on the website, publication,
       fotos de mi hijo, sin fotos, permiso de fotos, derechos de imagen, consentimiento, privacidad,
@@ -121,6 +134,17 @@ export default [
       personal statistics, my performance, how often did I play,
       cuántos partidos he jugado, mis goles, mis estadísticas, mi temporada, goles que he marcado,
       partidos jugados, cuántos goles llevo, estadísticas personales
+    `,
+  },
+  {
+    name: 'playerStats',
+    icon: 'stats-chart-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      stats of a player, statistics of a player, goals of a player, how often has somebody played,
+      estadísticas de un jugador, goles de un jugador
     `,
   },
   {

@@ -40,7 +40,8 @@ export default [
     words: `
       spreadsheet of members, export members, spreadsheet of members, members by team with ages, excel,
       print the list, member list for the committee, print members, list for committee, excel with ages,
-      list of players, members report, member list, save the list,
+      list of players, members report, member list, save the list, birthday list, list of birthdays,
+      lista de cumpleaños,
       exportar miembros, excel de socios, lista de socios para la directiva, imprimir la lista,
       listado de jugadores, imprimir socios, listado por equipo, informe de miembros
     `,
@@ -82,6 +83,28 @@ export default [
       knee injury, player has an injury,
       quién tiene alergias, asma, enfermedades, salud, información médica, problemas de salud,
       quién es alérgico, jugador lesionado
+    `,
+  },
+  {
+    name: 'firstAiders',
+    icon: 'bandage-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      first aider, first aiders, who knows first aid, first aid certificate,
+      primeros auxilios, socorrista, quién sabe primeros auxilios
+    `,
+  },
+  {
+    name: 'shirtNumbers',
+    icon: 'shirt-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      shirt numbers, shirt number of a player, squad numbers, number on the shirt,
+      dorsales, dorsal, número de la camiseta
     `,
   },
   {

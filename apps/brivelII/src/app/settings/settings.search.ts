@@ -42,7 +42,7 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
-      unsubscribe, no more emails, too much mail, spam, newsletter, stay a member but no emails,
+      unsubscribe, no more emails, too many emails, too much mail, spam, newsletter, stay a member but no emails,
       cancel emails, no mail, mailing list, email settings, stop newsletter, opt out,
       darse de baja de los correos, no más correos, demasiados correos, boletín, cancelar suscripción,
       no más mails, lista de correo, quitar boletín
@@ -61,6 +61,15 @@ export default [
       goodbye, leave at the end of the season,
       darme de baja, dejar de ser socio, cancelar mi cuota, borrar mi cuenta, eliminar mis datos,
       salir del club, terminar, cancelar cuenta, baja del club, me voy del club, dejo el club
+    `,
+  },
+  {
+    name: 'darkMode',
+    icon: 'brush-outline',
+    isHelp: true,
+    words: `
+      dark mode, night mode, dark theme, black background, too bright,
+      modo oscuro, modo noche, tema oscuro, fondo negro, demasiado brillante
     `,
   },
   {

@@ -33,6 +33,10 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    clubName: club name; change club name; rename the club; nombre del club
+    firstAiders: first aider; primeros auxilios
+    shirtNumbers: shirt numbers; dorsales
+    downloadMembers: birthday list; lista de cumpleaños
     familyLinks: remove a guardian; quitar un tutor
     linkFamily: link a child to the mother; siblings share an email; vincular a un niño con su madre
     linkFamily: hermanos con el mismo correo
@@ -174,6 +178,9 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    playerStats: stats of a player; estadísticas de un jugador
+    pickTeam: print team sheet; imprimir la convocatoria
+    documents: DBS check; certificado de delitos
     findHelpers: find helpers for the barbecue; shifts for the bar; buscar voluntarios para la fiesta; turnos de la barra
     attendanceReport: who keeps missing sessions
     makeCoach: sustituto entrenador
@@ -338,6 +345,11 @@ const phrases = {
     joinWithCode or teams: join another team; apuntarme a otro equipo
   `,
   parent: `
+    startChat: number of the coach; teléfono del entrenador
+    whoSeesDetails: who may see phone numbers; quién ve mi teléfono
+    photoConsent: under 18 photo rules; fotos de menores
+    darkMode: dark mode; modo oscuro
+    documents: insurance; seguro
     answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
@@ -578,7 +590,7 @@ it('has a title and a text for each entry, and names only buttons that exist', (
         faults.push(`${name} lacks a text in ${language}`);
       }
       for (const [, label = ''] of (texts[name]?.text ?? '').matchAll(/“([^”]+)”/g)) {
-        if (!knownTexts.has(label) && label !== MEDICAL_KEYWORD) {
+        if (!knownTexts.has(label) && !searchKeywords.includes(label)) {
           faults.push(`${name} names “${label}”, which the app doesn’t have`);
         }
       }
@@ -589,8 +601,8 @@ it('has a title and a text for each entry, and names only buttons that exist', (
 });
 
 type FindTexts = Partial<Record<string, { title?: string; text?: string }>>;
-/** A word for the search in the members centre. It is the same in all languages. */
-const MEDICAL_KEYWORD = 'hasMedicalData';
+/** Words for the search in the members centre. They are the same in all languages. */
+const searchKeywords = ['hasMedicalData', 'isFirstAider'];
 
 const allTexts = (texts: object): string[] =>
   Object.values(texts).flatMap((text: string | object) => (typeof text === 'string' ? text : allTexts(text)));
