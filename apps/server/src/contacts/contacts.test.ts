@@ -217,7 +217,8 @@ it('changes the sign-in details of a member of several clubs only after the memb
   const fields = { addressId: 0, addressBookId: 101, targetUserAccountId: noor.userAccountId };
   const change = { ...fields, updateFields: { mobiles: given } };
   expect(world.clubsOf(noor.userAccountId).length).toBeGreaterThan(1);
-  expect(await ask(administrator, 'updateProfile', change)).toMatchObject({ toConfirm: true });
+  const consent = { from: 'member', address: noor.email };
+  expect(await ask(administrator, 'updateProfile', change)).toMatchObject({ toConfirm: true, consent });
   expect(noor.mobiles).toEqual(before);
 
   const { to, text } = world.outbox.letters.at(-1)!;
@@ -244,6 +245,20 @@ it('changes the sign-in details of a member of several clubs only after the memb
     updateFields: { mobiles },
   });
   expect(world.accounts.get(wren)!.mobiles).toEqual(mobiles);
+});
+
+it('asks the parents of a young child with an address of its own, and names the child', async () => {
+  const { ask, id, world } = setUp();
+  const kofi = { firstName: 'Kofi', lastName: 'Haddad', email: 'kofi@haddad.example', dob: '01/02/2019' };
+  const noor = id('Noor Haddad');
+  const { userAccountId } = world.addAccount({ ...kofi, parentIds: [noor] });
+  world.joinClub('saltmarsh', userAccountId, { namedGuardianIds: [noor] });
+  const change = { ...kofi, email: 'new@haddad.example', targetUserAccountId: userAccountId };
+  const reply = await ask(administrator, 'updateProfile', change);
+  expect(reply.consent).toEqual({ from: 'parents' });
+  const letter = world.outbox.letters.at(-1);
+  expect(letter?.to).toBe(world.personNamed('Noor Haddad').email);
+  expect(letter?.text).toContain('how Kofi signs in');
 });
 
 it('asks a child’s guardian to confirm a new address, and hides the address from a parent whom the club removed', async () => {

@@ -1,7 +1,9 @@
+import { fullName } from '@common/members';
 import type { ServerOnly } from '@common/visibility';
 import type { Contact } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { removeMonthlyPayer } from '../payments/accounts/monthly-payment';
+import type { Member } from '../world';
 import { filterGuardianships } from './records';
 import { directoryOf } from './state';
 
@@ -38,4 +40,17 @@ export function removeFromClub(
     }
   }
   return deletedContact;
+}
+
+/** The name of somebody in the club who has this member as their only guardian. */
+export function findAbandonedChild(
+  { world, club }: Session,
+  { userAccountId }: Member,
+  isConcerned: (child: Member) => boolean = () => true,
+): string | undefined {
+  const child = world
+    .members(club)
+    .filter(isConcerned)
+    .find(({ guardianIds }) => guardianIds.length === 1 && guardianIds[0] === userAccountId);
+  return child && fullName(world.personIn(club, child.userAccountId) ?? {});
 }

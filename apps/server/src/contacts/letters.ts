@@ -115,13 +115,17 @@ export const signInLetters = {
       subject: isEmail ? 'We’ve sent your Brivel code to your phone' : 'We’ve emailed you your Brivel code',
       text: `We sent it by ${isEmail ? 'text message' : 'email'}, because you haven’t confirmed this ${isEmail ? 'address' : 'number'} yet. Once you’re logged in, you can confirm it here: ${confirmLink}
 
-If you didn’t ask for a code, somebody else may have this ${isEmail ? 'address' : 'number'} in their account by mistake. You can remove it from there: ${removeLink}`,
+If you didn’t ask for a code, somebody else may have this ${isEmail ? 'address' : 'number'} in their account by mistake. You can remove it from there: ${removeLink}
+
+If you can’t read your ${isEmail ? 'text messages' : 'emails'} any more, an administrator of your club can invite you again with a new address.`,
     }),
     es: ({ isEmail, confirmLink, removeLink }) => ({
       subject: isEmail ? 'Tu código de Brivel está en tu teléfono' : 'Tu código de Brivel está en tu correo',
       text: `Te lo hemos enviado por ${isEmail ? 'SMS' : 'correo'}, porque nunca confirmaste ${isEmail ? 'esta dirección' : 'este número'}. Cuando hayas entrado, puedes confirmarlo aquí: ${confirmLink}
 
-Si no has pedido ningún código, puede que otra persona tenga por error ${isEmail ? 'esta dirección' : 'este número'} en su cuenta. Puedes quitarlo de ella aquí: ${removeLink}`,
+Si no has pedido ningún código, puede que otra persona tenga por error ${isEmail ? 'esta dirección' : 'este número'} en su cuenta. Puedes quitarlo de ella aquí: ${removeLink}
+
+Si ya no puedes leer tus ${isEmail ? 'SMS' : 'correos'}, un administrador de tu club puede enviarte otra invitación a una dirección nueva.`,
     }),
   } satisfies LetterTemplate<{ isEmail: boolean; confirmLink: string; removeLink: string }>,
   released: {

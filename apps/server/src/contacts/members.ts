@@ -39,7 +39,7 @@ import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { isLastAdministrator } from './administrators';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
-import { removeFromClub } from './leaving-club';
+import { findAbandonedChild, removeFromClub } from './leaving-club';
 import {
   findPlace,
   handOnPlace,
@@ -249,10 +249,8 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const member = openMember(session, targetUserAccountId, 'remove');
     const { userAccountId, namedGuardianIds } = member;
     refuseUnless(!isLastAdministrator(session, userAccountId), 'A club needs an administrator');
-    refuseUnless(
-      !isOnlyGuardianOfAnybody(session, member),
-      'A child in the club has no other guardian. Add one first.',
-    );
+    const abandonedChild = findAbandonedChild(session, member);
+    refuseUnless(!abandonedChild, `${abandonedChild} has no other guardian in the club. Add one first.`);
     if (!isMissingId(sameAs)) {
       mergeDuplicate(session, member, sameAs);
     }
@@ -655,11 +653,4 @@ function selectPostalFields(address: NonNullable<InviteRequest['address']>): Par
   const { address1, address2, address3, city, state, postCode, notes } = address;
   const fields = { address1, address2, address3, city, state, postCode, notes };
   return Object.fromEntries(Object.entries(fields).filter(([, text]) => text));
-}
-
-/** Whether somebody in the club has this member as their only guardian. */
-function isOnlyGuardianOfAnybody({ world, club }: Session, { userAccountId }: Member): boolean {
-  return world
-    .members(club)
-    .some(({ guardianIds }) => guardianIds.length === 1 && guardianIds[0] === userAccountId);
 }

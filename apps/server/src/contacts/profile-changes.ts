@@ -19,7 +19,7 @@ import { openClub, pushToAdministrators, useOwnAddress } from './opening-club';
 import { storePersonalDetails } from './profiles';
 import { member as openMember } from './record-access';
 import { MemberView, pushMember } from './records';
-import { canChangeSignIn, changeSignIn } from './sign-in-changes';
+import { canChangeSignIn, changeSignIn, type ConfirmationStatus } from './sign-in-changes';
 import { directoryOf } from './state';
 import { reportHiddenMember, storeAddressFields } from './stored-address';
 
@@ -85,7 +85,7 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
   const account = findEditableAccount(session, userAccountId);
   const edited = Date.now();
   savePersonalDetails(session, member, update);
-  const toConfirm = changeSignIn(session, account, { email: update.email.trim() });
+  const confirmation = changeSignIn(session, account, { email: update.email.trim() });
   if (hasNewEmail) {
     useOwnAddress(session, member);
   }
@@ -105,7 +105,7 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
   return {
     userAccountId,
     ...(isOwnProfile ? { lastEdited: edited } : { targetUserAccountId: userAccountId }),
-    ...(toConfirm && { toConfirm }),
+    ...confirmation,
     contacts: [new MemberView(session).member(member)],
   };
 }
@@ -160,7 +160,7 @@ export function changeProfileFields(update: WithUntrustedIds<ProfileFieldsUpdate
   );
 
   const account = findEditableAccount(session, userAccountId);
-  const toConfirm = changePhoneNumbers(session, member, account, fields);
+  const confirmation = changePhoneNumbers(session, member, account, fields);
   changePersonalFields(session, member, fields);
   rememberLastClub(session, userAccountId, fields);
   changeAccountSettings(session, profile, account, update);
@@ -169,21 +169,21 @@ export function changeProfileFields(update: WithUntrustedIds<ProfileFieldsUpdate
   return {
     userAccountId: session.userId,
     targetUserAccountId: userAccountId,
-    ...(toConfirm && { toConfirm }),
+    ...confirmation,
     contacts: [new MemberView(session).member(member)],
   };
 }
 
 type RequestedFields = WithUntrustedIds<ProfileFieldsUpdate>['updateFields'];
 
-/** Changes a member’s phone numbers. Returns true if the new number has to be confirmed first. */
+/** Changes a member’s phone numbers. Says whether the new number has to be confirmed first. */
 function changePhoneNumbers(
   session: Session,
   member: Member,
   account: Account,
   { mobiles }: RequestedFields,
-): boolean {
-  if (!mobiles) return false;
+): ConfirmationStatus {
+  if (!mobiles) return {};
 
   // People sign in with their phone number. So changing it needs more rights than changing other fields.
   refuseUnless(canChangeSignInDetails(session, member.userAccountId), 'You can’t change this phone number');

@@ -1,7 +1,7 @@
 import { ageOf, isAdult, isYoungChild } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
-import type { ContactsMethods } from '@common/wire/contacts';
+import type { ContactsMethods, SignInConsent } from '@common/wire/contacts';
 import type { Mobile } from '@common/wire/session';
 import { randomUUID } from 'node:crypto';
 import { areaState } from '../area-state';
@@ -60,34 +60,43 @@ const pendingChangesOf = areaState(() => new Map<string, PendingChange>());
 
 const CONFIRMATION_PERIOD_MS = 14 * DAY_MS;
 
+/** Says whether a change has to be confirmed first, and by whom. Empty if it is already stored. */
+export type ConfirmationStatus = { toConfirm?: boolean; consent?: SignInConsent };
+
 /**
- * Changes the email address or phone numbers with which somebody signs in. Returns true if the change has to be
- * confirmed first, because a typing error could lock the owner out and let a stranger in.
+ * Changes the email address or phone numbers with which somebody signs in. Some changes have to be confirmed first,
+ * because a typing error could lock the owner out and let a stranger in.
  */
-export function changeSignIn(session: Session, account: Account, requested: SignInDetails): boolean {
+export function changeSignIn(
+  session: Session,
+  account: Account,
+  requested: SignInDetails,
+): ConfirmationStatus {
   const { world, userId, pass } = session;
   const changes = selectChanges(account, requested);
-  if (!Object.keys(changes).length) return false;
+  if (!Object.keys(changes).length) return {};
 
   const isSignedIn = !pass;
   const isOwnAccount = isSignedIn && account === world.accounts.get(userId);
-  if (isOwnAccount) return changeOwnSignIn(session, account, changes);
+  if (isOwnAccount) return changeOwnSignIn(session, account, changes) ? { toConfirm: true } : {};
 
-  const { addresses, areFormerParents } = findConfirmingAddresses(session, account);
+  const confirmingPeople = findConfirmingPeople(session, account);
   const canChangeAlone =
     canChangeSignIn(session, account) &&
     (isYoungChild(account.dob) || !removesConfirmedAddress(world, account, changes));
-  const canNobodyConfirm = !addresses.length;
+  const canNobodyConfirm = !confirmingPeople.addresses.length;
   if (canChangeAlone || canNobodyConfirm) {
     rememberInvitedAddresses(session, account);
     const removedAddresses = findRemovedConfirmedAddresses(world, account, changes);
     replaceSignIn(world, account, changes);
     reportRemovedAddresses(session, account, removedAddresses);
-    return false;
+    return {};
   }
 
-  askToConfirmChange(session, account, changes, addresses, areFormerParents);
-  return true;
+  askToConfirmChange(session, account, changes, confirmingPeople);
+  const { who, addresses } = confirmingPeople;
+  const [address = ''] = addresses;
+  return { toConfirm: true, consent: who === 'member' ? { from: who, address } : { from: 'parents' } };
 }
 
 function selectChanges(account: Account, { email, mobiles }: SignInDetails): SignInDetails {
@@ -134,25 +143,27 @@ function rememberInvitedAddresses({ world, club, pass }: Session, account: Accou
     : [...earlierAddresses, ...addressesAndNumbersOf(account)];
 }
 
-/**
- * Asks whether the club may change an address in somebody’s account. The letter goes to the account’s owner, or to the
- * parents if the account has no address.
- */
+/** The people who are asked whether an address in an account may change, and where they are asked. */
+interface ConfirmingPeople {
+  who: 'member' | 'parents' | 'formerParents';
+  addresses: string[];
+}
+
+/** Asks the account’s owner, or a child’s parents, whether the club may change an address in the account. */
 function askToConfirmChange(
   session: Session,
   account: Account,
   changes: SignInDetails,
-  addresses: readonly string[],
-  areFormerParents: boolean,
+  { who, addresses }: ConfirmingPeople,
 ): void {
   const { world, clubRecord } = session;
-  const isOwnerAsked = addressesAndNumbersOf(account).length > 0;
+  const areFormerParents = who === 'formerParents';
   const createLetter = signInLetters.confirmChange[websiteLanguage(clubRecord)];
   const letter = createLetter({
     club: safeName(clubRecord.title),
     change: describeChange({ ...changes, isHidden: areFormerParents }),
     link: createConfirmationLink(world, account, 'changeByClub', changes, areFormerParents),
-    childName: isOwnerAsked ? undefined : safeName(account.firstName),
+    childName: who === 'member' ? undefined : safeName(account.firstName),
   });
   for (const address of addresses) {
     world.outbox.sendMessage(address, letter);
@@ -191,32 +202,28 @@ function findRemovedConfirmedAddresses(world: World, account: Account, changes: 
 }
 
 /**
- * Finds the addresses of the people who have to confirm a change: the account’s owner, or else the parents. For a young
- * child, the parents are asked first, because somebody else may read the messages to the child’s address. Former
+ * Finds the people who have to confirm a change: the account’s owner, or else the parents. For a young child, the parents are asked first, because somebody else may read the messages to the child’s address. Former
  * guardians are only asked if there is nobody else.
  */
-function findConfirmingAddresses(
-  { world, userId }: Session,
-  account: Account,
-): { addresses: string[]; areFormerParents: boolean } {
+function findConfirmingPeople({ world, userId }: Session, account: Account): ConfirmingPeople {
   const findOthers = (userIds: readonly number[]) =>
     userIds.filter((id) => id !== userId).flatMap((id) => world.accounts.get(id) ?? []);
   const decidingAddresses = firstAddressesOf(world, findOthers(findDecidingParentIds(world, account)));
   if (isYoungChild(account.dob) && decidingAddresses.length) {
-    return { addresses: decidingAddresses, areFormerParents: false };
+    return { who: 'parents', addresses: decidingAddresses };
   }
 
   const [ownAddress] = addressesAndNumbersOf(account);
   if (ownAddress) {
-    return { addresses: [addressForCode(world, account, ownAddress)], areFormerParents: false };
+    return { who: 'member', addresses: [addressForCode(world, account, ownAddress)] };
   }
 
   if (decidingAddresses.length) {
-    return { addresses: decidingAddresses, areFormerParents: false };
+    return { who: 'parents', addresses: decidingAddresses };
   }
 
   const formerParents = findOthers(account.parentIds ?? []);
-  return { addresses: firstAddressesOf(world, formerParents), areFormerParents: true };
+  return { who: 'formerParents', addresses: firstAddressesOf(world, formerParents) };
 }
 
 /** Changes somebody’s own address or numbers. Returns true if the change has to be confirmed first. */

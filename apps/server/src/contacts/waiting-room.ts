@@ -11,6 +11,7 @@ import { isBroughtBackByCoach, refuseToBringBack } from '../protection/removed-p
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 import { addGuardiansToAllTeams } from './joining-team';
+import { findAbandonedChild } from './leaving-club';
 import { decisionLetters } from './letters';
 import { reportNewGuardian } from './new-guardians';
 import { Contacts, pushMember } from './records';
@@ -52,9 +53,11 @@ export function readDecision({
     refuseToAcceptRemovedPeople(session, member);
   }
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
+  // Nobody else would hear of the child’s matches and trainings if this member had to wait again.
+  const abandonedChild = isPutBack && findAbandonedChild(session, member, ({ waiting }) => !waiting);
   refuseUnless(
-    !isPutBack || !isOnlyGuardianOfAcceptedChild(session, member),
-    'A child in the club has no other guardian. Move the child to the waiting room first, or add another guardian.',
+    !abandonedChild,
+    `${abandonedChild} has no other guardian in the club. Move the child to the waiting room first, or add another guardian.`,
   );
   // Another administrator may have accepted the member a moment ago. Then the member can’t be declined any more.
   refuseUnless(!isDeclined || wasWaiting, `${contact.firstName} is already in the club`);
@@ -70,15 +73,6 @@ function refuseToAcceptRemovedPeople(
   const teamIds = [...requestedTeamIds, ...roles.map(({ teamId }) => teamId)];
   const guardianIds = namedGuardianIds.filter((id) => session.world.membership(session.club, id));
   refuseToBringBack(session, [userAccountId, ...guardianIds], teamIds);
-}
-
-/** Whether nobody else would hear of a child’s matches and trainings if this member had to wait again. */
-function isOnlyGuardianOfAcceptedChild({ world, club }: Session, { userAccountId }: Member): boolean {
-  return world
-    .members(club)
-    .some(
-      ({ guardianIds, waiting }) => !waiting && guardianIds.length === 1 && guardianIds[0] === userAccountId,
-    );
 }
 
 /** Moves the member into or out of the waiting room, and completes the fields that will be stored. */

@@ -21,6 +21,7 @@ import type {
   ProfileFieldsUpdate,
   ProfileUpdate,
   SettingsBefore,
+  SignInConsent,
   UserActivity,
 } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -231,9 +232,8 @@ export class AddressBookService extends AddressBook {
       }
 
       if (saved.toConfirm) {
-        const isOwnEmail = isSignedInPerson && !saved.targetUserAccountId;
-        const text = isOwnEmail ? 'contacts.toConfirmOwn' : 'contacts.toConfirm';
-        void this.toasts.presentToastWithOptions(this.language.text(text, { email: profile.email }));
+        const ownText = this.language.text('contacts.toConfirmOwn', { email: profile.email });
+        this.announceConfirmation(profile.targetUserAccountId ?? userAccountId, saved.consent, ownText);
       }
       return 'continue';
     } catch (error) {
@@ -294,19 +294,31 @@ export class AddressBookService extends AddressBook {
     if (!answer) return false;
 
     if (answer.toConfirm) {
-      this.announceConfirmation(update);
+      const number = update.updateFields.mobiles?.[0]?.number ?? '';
+      const ownText = this.language.text('contacts.toConfirmNumber', { number });
+      this.announceConfirmation(update.targetUserAccountId, answer.consent, ownText);
     }
     const contacts = answer.contacts ?? [];
     await this.missingMembers.mergeServerContacts(contacts);
     return contacts;
   }
 
-  /** Tells the person that a new phone number or email address has to be confirmed first. */
-  private announceConfirmation(update: ProfileFieldsUpdate): void {
-    const isOwnProfile = update.targetUserAccountId === this.account.getCurrentUser().userAccountId;
-    const key = isOwnProfile ? 'contacts.toConfirmNumber' : 'contacts.toConfirm';
-    const number = update.updateFields.mobiles?.[0]?.number ?? '';
-    void this.toasts.presentToastWithOptions(this.language.text(key, { number }));
+  /**
+   * Says where the link was sent with which a new email address or phone number has to be confirmed. `ownText` says it
+   * if the link went to the new address. Otherwise, `consent` says who was asked.
+   */
+  private announceConfirmation(memberId: number, consent: SignInConsent | undefined, ownText: string): void {
+    void this.toasts.presentToastWithOptions(consent ? this.explainConsent(memberId, consent) : ownText);
+  }
+
+  private explainConsent(memberId: number, consent: SignInConsent): string {
+    const name = this.getContactSync(memberId)?.firstName;
+    if (consent.from === 'parents') return this.language.text('contacts.consent.parents', { name });
+
+    // Somebody who sees the app as another member, through an administrator's link, isn't signed in as this member.
+    const isOwnProfile = memberId === this.account.getCurrentUser().userAccountId;
+    const key = isOwnProfile ? 'contacts.consent.own' : 'contacts.consent.member';
+    return this.language.text(key, { name, address: consent.address });
   }
 
   /**

@@ -15,9 +15,14 @@ import { guardiansWithoutOtherChildren } from './member-page';
 /** Why a member wasn't deleted. It is "unknown" if the server didn't send the data that is needed to decide this. */
 export type NotDeletedReason = 'oneself' | 'onlyGuardian' | 'unpaid' | 'unknown' | 'refused';
 
-export interface UndeletedMember {
-  member: Contact;
+/** Why a member wasn't deleted. If they are the only guardian of a child, it also says of which one. */
+interface Obstacle {
   reason: NotDeletedReason;
+  child?: Contact;
+}
+
+export interface UndeletedMember extends Obstacle {
+  member: Contact;
 }
 
 /** Deletes several members, one after another. */
@@ -63,8 +68,10 @@ export class MassDeleteService {
 
   /** Shows which members weren't deleted, and why. */
   private async listUndeletedMembers(undeletedMembers: readonly UndeletedMember[]): Promise<void> {
-    const lines = undeletedMembers.map(({ member, reason }) => {
-      const explanation = this.language.text(`massDelete.kept.${reason}`);
+    const lines = undeletedMembers.map(({ member, reason, child }) => {
+      const explanation = this.language.text(`massDelete.kept.${reason}`, {
+        child: child && fullName(child),
+      });
       return markup`<p><strong>${member.firstName} ${member.lastName}</strong><br>${explanation}</p>`;
     });
     await this.alerts.showMessage(
@@ -102,9 +109,9 @@ export class MassDeleteService {
     const deletedIds = new Set<number>();
     const sortedMembers = sortChildrenFirst(members);
     await this.progress.runWithProgress('massDelete.working', sortedMembers, async (member) => {
-      const reason = await this.tryToDelete(member, deletedIds);
-      if (reason) {
-        undeletedMembers.push({ member, reason });
+      const obstacle = await this.tryToDelete(member, deletedIds);
+      if (obstacle) {
+        undeletedMembers.push({ member, ...obstacle });
       } else {
         deletedIds.add(member.userAccountId);
       }
@@ -113,27 +120,24 @@ export class MassDeleteService {
   }
 
   /** Deletes a member. If this isn't possible, the reason is returned. */
-  private async tryToDelete(
-    member: Contact,
-    deletedIds: ReadonlySet<number>,
-  ): Promise<NotDeletedReason | undefined> {
+  private async tryToDelete(member: Contact, deletedIds: ReadonlySet<number>): Promise<Obstacle | undefined> {
     const { userAccountId } = member;
     const isSignedInPerson = userAccountId === this.account.getCurrentUser().userAccountId;
-    if (isSignedInPerson) return 'oneself';
+    if (isSignedInPerson) return { reason: 'oneself' };
 
-    const reasonToKeep = await this.reasonToKeepGuardian(userAccountId, deletedIds);
-    if (reasonToKeep) return reasonToKeep;
+    const childrenCheck = await this.checkChildren(userAccountId, deletedIds);
+    if (childrenCheck) return childrenCheck;
 
     const unpaidInvoices = await this.payerInvoices.getPaymentsDueBeforeDeletion(userAccountId);
-    if (!unpaidInvoices) return 'unknown';
+    if (!unpaidInvoices) return { reason: 'unknown' };
 
     if (unpaidInvoices.length) {
       const deletesAnyway = await this.confirmUnpaidInvoices(member);
-      if (!deletesAnyway) return 'unpaid';
+      if (!deletesAnyway) return { reason: 'unpaid' };
     }
 
     const isDeleted = await this.addressBook.markAsDeleted(userAccountId);
-    if (!isDeleted) return 'refused';
+    if (!isDeleted) return { reason: 'refused' };
 
     await this.plans.offerToCancelInstalments(member, unpaidInvoices);
     return undefined;
@@ -143,26 +147,26 @@ export class MassDeleteService {
    * Checks whether the member is the only guardian of a child. This asks the server, because the data in a table may be
    * old.
    */
-  private async reasonToKeepGuardian(
+  private async checkChildren(
     userAccountId: number,
     deletedIds: ReadonlySet<number>,
-  ): Promise<'onlyGuardian' | 'unknown' | undefined> {
+  ): Promise<Obstacle | undefined> {
     const { addressBookId } = this.addressBook.currentClub;
     const member = await this.addressBook.reloadContact(userAccountId);
-    if (!member) return 'unknown';
+    if (!member) return { reason: 'unknown' };
 
     for (const childId of dependantIdsOf(member, addressBookId)) {
       if (deletedIds.has(childId)) continue;
 
       const child = await this.addressBook.reloadContact(childId);
-      if (!child) return 'unknown';
+      if (!child) return { reason: 'unknown' };
       if (isDeletedMember(child)) continue;
 
       const otherGuardianIds = guardianIdsOf(child, addressBookId).filter(
         (guardianId) => guardianId !== userAccountId && !deletedIds.has(guardianId),
       );
       const hasOtherGuardian = await this.isAnyStillInClub(otherGuardianIds);
-      if (!hasOtherGuardian) return 'onlyGuardian';
+      if (!hasOtherGuardian) return { reason: 'onlyGuardian', child };
     }
     return undefined;
   }

@@ -124,4 +124,6 @@ it('deletes nobody without confirmation, and names the members who weren’t del
   const [said] = shown.mock.calls.flat();
   expect(JSON.stringify(said?.message)).toContain('Noor Haddad');
   expect(JSON.stringify(said?.message)).not.toContain('Wren');
+  const [undeleted] = await mass.deleteMembers([member('Noor Haddad')]);
+  expect(undeleted).toMatchObject({ reason: 'onlyGuardian', child: { lastName: 'Haddad' } });
 });

@@ -59,7 +59,9 @@ export class MemberAdminService {
     const findContact = (id: number) => this.addressBook.getContactSync(id);
     const abandonedChildren = childrenWithoutOtherGuardian(contact, findContact);
     if (abandonedChildren.length) {
-      void this.alerts.showMessage('contactDetail.deleteMem.dependants', 'contactDetail.deleteMem.leftAlone');
+      const children = new Intl.ListFormat(this.language.locale()).format(abandonedChildren.map(fullName));
+      const explanation = this.language.text('contactDetail.deleteMem.leftAlone', { children });
+      void this.alerts.showMessage('contactDetail.deleteMem.dependants', explanation);
       return false;
     }
 

@@ -68,7 +68,15 @@ async function start(address = '/', answers: FakeServer['answer'] = answer) {
       { provide: AlertsService, useValue: { confirm, getTop: async () => undefined } },
       { provide: LoaderService, useValue: { withLoader: (work: () => Promise<unknown>) => work() } },
       { provide: NavController, useValue: { navigateRoot } },
-      { provide: ToastService, useValue: { presentToast, presentToastWithOptions: presentToast } },
+      {
+        provide: ToastService,
+        useValue: {
+          presentToast,
+          presentToastWithOptions: presentToast,
+          presentError: presentToast,
+          dismiss: vi.fn(),
+        },
+      },
     ],
   });
   history.replaceState(null, '', address);

@@ -70,6 +70,8 @@ export interface SignInMethod {
   loadUserAndClubs(): Promise<SignedIn>;
 }
 
+/** The id of the message that asks somebody to log in after a reload has signed them out. */
+const SIGNED_OUT_TOAST_ID = 'joinedHere';
 const DELETE_LOGIN_TIMEOUT_MS = 20_000;
 const RELOAD_TIMEOUT_MS = 10_000;
 /** When another account replaces the current one, the server's messages about the change arrive within this time. */
@@ -255,6 +257,7 @@ export class UserAccountService {
     const isInWebShop = passLoginToWebShop(details);
     if (isInWebShop) return;
 
+    void this.toasts.dismiss(SIGNED_OUT_TOAST_ID);
     this.sessionNumber++;
     const { sessionNumber } = this;
     const isOutdated = () => sessionNumber !== this.sessionNumber;
@@ -617,7 +620,7 @@ export class UserAccountService {
   explainSignOutOfTab(): void {
     if (this.storedLogin.wasTabSignedOut) {
       this.storedLogin.wasTabSignedOut = false;
-      void this.toasts.presentToastWithOptions('session.joinedHereText', 'session.joinedHere');
+      void this.toasts.presentError(SIGNED_OUT_TOAST_ID, 'session.joinedHereText', 'session.joinedHere');
     }
   }
 
