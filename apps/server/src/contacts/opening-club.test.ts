@@ -5,6 +5,7 @@ import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
 import { World } from '../world';
+import { issueOfficersPass } from './members';
 import { directoryOf } from './state';
 
 const club = 'saltmarsh';
@@ -153,6 +154,17 @@ it.each([true, false])(
     expect(family()).toEqual(['Ana Vale', 'Leo Vale < Ana Vale', 'Zoë Vale < Ana Vale']);
   },
 );
+
+it('still asks a mother after an administrator has seen the app as her child and completed its profile', async () => {
+  const { world, ask, enter, family, open } = setUp();
+  const { contact } = await enter(administrator, { name: 'Zoë Vale' });
+  const { userAccountId: userId } = world.personNamed(administrator);
+  const userHash = issueOfficersPass({ world, club, userId }, contact!.userAccountId, 'assume');
+  const profile = { ...splitName('Zoë Vale'), email: address, userHash };
+  await ask(administrator, 'updateProfile', profile);
+  expect(await open('Ana Vale', 'no')).toBe(true);
+  expect(family()).toEqual(['Ana Vale', 'Zoë Vale < Ana Vale']);
+});
 
 it('asks the administrators first if a child already has another guardian', async () => {
   const { world, enter, family, open } = setUp();

@@ -95,8 +95,9 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
     saveAddress(session, profile, update);
   }
 
-  if (isOwnProfile) {
-    // People who fill in their own profile no longer count as entered by the club.
+  if (isOwnProfile && !session.pass) {
+    // People who fill in their own profile no longer count as entered by the club. With a link, an administrator may be
+    // doing it for them.
     storeAddressFields(session, member, { contactAccount: false });
   }
   if (hasNewPlace) {
