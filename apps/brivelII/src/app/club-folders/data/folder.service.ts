@@ -117,7 +117,7 @@ export class FolderService {
     let nextFolderId = folderId;
     while (nextFolderId > 0) {
       const request = this.findFolder(nextFolderId);
-      const reply = await stickyToastOnError(this.toasts, 'folder-refused', request);
+      const reply = await stickyToastOnError(this.toasts, 'folder-not-found', request);
       if (!reply) return false;
 
       const { folder } = reply;

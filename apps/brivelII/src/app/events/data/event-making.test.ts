@@ -7,6 +7,8 @@ import type { ClubSeason, Product } from '@common/wire/payments/products';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
 import { provideTranslateService } from '@ngx-translate/core';
 import { beforeEach, expect, it } from 'vitest';
+import english from '../i18n/en.json';
+import spanish from '../i18n/es.json';
 import { competitionToSave, initialCompetition } from './competition-form';
 import { dateTable } from './date-table';
 import {
@@ -340,13 +342,23 @@ it('describes what an event sells', () => {
   expect([sentence([]), sentence([9])]).toEqual(['', 'gone']);
 });
 
+/** Finds the texts of the tables in one language. */
+const tableText =
+  ({ eventDownload }: { eventDownload: Record<string, Record<string, string>> }) =>
+  (key: string) => {
+    const [table = '', name = ''] = key.split('.');
+    return eventDownload[table]?.[name] ?? key;
+  };
+
 it('writes the tables that managers download', () => {
+  const text = tableText(english);
   const labels = new Map([1, 2, 3, 4, 5, 6].map((id) => [id, { name: `Under ${id}` } as ContactLabel]));
   const needs = {
     labels,
     competitions: new Map([[-1, { title: 'Friendly' }]]),
     format: (time: number, format: string) => dates.toFormat(time, format),
     score: () => '2 : 1',
+    text,
   };
   const venue = { venueName: 'The Green', city: 'Tolver', postCode: 'SM1 2QX' } as EventVenue;
   const training = match({
@@ -365,7 +377,7 @@ it('writes the tables that managers download', () => {
     '14:00',
     'U1 vs Oxley',
     'Home',
-    '2 : 1',
+    '2–1',
     'Fixture',
     'Friendly',
     'The Green, Tolver, SM1 2QX',
@@ -377,11 +389,18 @@ it('writes the tables that managers download', () => {
 
   const contact = { userAccountId: 3, firstName: 'Jo', lastName: 'Li', address: {} } as never;
   const rows = [{ contact, eventUser: {} as EventUser, teams: 'Men&#39;s <b>1sts</b>' }];
-  expect(invitedPeopleTable(rows, 'Training', true)).toEqual({
+  expect(invitedPeopleTable(rows, 'Training', true, text)).toEqual({
     header: ['Membership Id', 'Shirt No.', 'First Name', 'Last Name', 'Teams', 'Availability', 'Response'],
     cells: [[3, 'n/a', 'Jo', 'Li', "Men's 1sts", 'n/a', '']],
   });
-  expect(invitedPeopleTable(rows, 'Fixture', false).header).toHaveLength(4);
+  expect(invitedPeopleTable(rows, 'Fixture', false, text).header).toHaveLength(4);
+
+  const spanishTable = eventTable([match(), training], { ...needs, text: tableText(spanish) });
+  expect(spanishTable.header.slice(0, 4)).toEqual(['Fecha', 'Hora', 'Evento', 'Casa o fuera']);
+  expect(spanishTable.cells.map((row) => row.slice(1, 6))).toEqual([
+    ['14:00', 'U1 contra Oxley', 'Casa', '2–1', 'Partido'],
+    ['Por confirmar', 'Skills', '–', '', 'Entrenamiento'],
+  ]);
 });
 
 it('begins the weeks on Monday, and marks past days', () => {

@@ -237,7 +237,7 @@ export class EventMessagesService {
     const message = this.language.text(`eventDownload.downloadAll.${listName}`, { count: rows.length });
     void this.toasts.presentToast(message);
     const withAnswers = listName === 'invited';
-    const { header, cells } = invitedPeopleTable(rows, event.eventType, withAnswers);
+    const { header, cells } = invitedPeopleTable(rows, event.eventType, withAnswers, this.tableText);
     await this.downloads.makeCVS(header, cells, `inviteData_${listName}`);
   }
 
@@ -252,9 +252,12 @@ export class EventMessagesService {
       competitions,
       format: (time, format) => this.dates.toFormat(time, format),
       score: (event) => this.scores.formatResult(event),
+      text: this.tableText,
     });
     await this.downloads.makeCVS(header, cells, 'events');
   }
+
+  private readonly tableText = (key: string) => this.language.text(`eventDownload.${key}`);
 
   /** The member records of invited people. Unknown people are left out. */
   private withMemberRecords(invitees: readonly EventUser[]): { contact: Contact; eventUser: EventUser }[] {

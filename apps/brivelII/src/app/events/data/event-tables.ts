@@ -16,24 +16,28 @@ interface InviteRow {
   teams?: string;
 }
 
+/** Translates a heading or word of these tables. */
+type TableText = (key: string) => string;
+
 /** A table of an event's people, if necessary with their answers. */
 export function invitedPeopleTable(
   rows: readonly InviteRow[],
   eventType: EventType,
   withAnswers: boolean,
+  text: TableText,
 ): Table {
   const withTeams = eventType !== 'Fixture';
-  const header = ['Membership Id', 'Shirt No.', 'First Name', 'Last Name'];
+  const columns = ['memberId', 'shirtNo', 'firstName', 'lastName'];
   if (withTeams) {
-    header.push('Teams');
+    columns.push('teams');
   }
   if (withAnswers) {
-    header.push('Availability', 'Response');
+    columns.push('availability', 'response');
   }
   const cells = rows.map(({ contact, eventUser, teams = '' }) => {
     const row = [
       contact.userAccountId,
-      contact.address.position?.shirtNo || 'n/a',
+      contact.address.position?.shirtNo || text('people.noShirtNo'),
       contact.firstName,
       contact.lastName,
     ];
@@ -41,12 +45,13 @@ export function invitedPeopleTable(
       row.push(sanitiseToNodes(teams).textContent ?? '');
     }
     if (withAnswers) {
-      const noAnswer = eventUser.contact ? 'N/A' : 'n/a';
-      row.push(currentResponse(eventUser) ?? noAnswer, eventUser.responseMessage ?? '');
+      const noAnswer = eventUser.contact ? 'noAnswer' : 'noAnswerOfMember';
+      const answer = currentResponse(eventUser) ?? noAnswer;
+      row.push(text(`people.${answer}`), eventUser.responseMessage ?? '');
     }
     return row;
   });
-  return { header, cells };
+  return { header: columns.map((column) => text(`people.${column}`)), cells };
 }
 
 interface EventTableSources {
@@ -54,41 +59,36 @@ interface EventTableSources {
   competitions: ReadonlyMap<number, Pick<Competition, 'title'>>;
   format: (time: number, format: string) => string;
   score: (event: EventFixture) => string;
+  text: TableText;
 }
 
 export function eventTable(events: readonly EventFixture[], sources: EventTableSources): Table {
-  const header = [
-    'Date:',
-    'Time:',
-    'Title:',
-    'H/A:',
-    'Score:',
-    'Type:',
-    'Competition:',
-    'Venue:',
-    'Linked Teams:',
-  ];
-  return { header, cells: events.map((event) => eventCells(event, sources)) };
+  const columns = ['date', 'time', 'title', 'side', 'score', 'type', 'competition', 'venue', 'teams'];
+  return {
+    header: columns.map((column) => sources.text(`events.${column}`)),
+    cells: events.map((event) => eventCells(event, sources)),
+  };
 }
 
 function eventCells(
   event: EventFixture,
-  { labels, competitions, format, score }: EventTableSources,
+  { labels, competitions, format, score, text }: EventTableSources,
 ): string[] {
   const { eventType, contactLabelIds, competitionId, matchTime } = event;
   const isMatch = eventType === 'Fixture';
   const teams = contactLabelIds.map((id) => teamInitials(labels.get(id) ?? { name: '' }));
   const onlyTeam = teams.length > 1 ? '' : (teams[0] ?? '');
-  const title = isMatch && event.opponent ? `vs ${event.opponent}` : event.title;
-  const result = isMatch ? score(event) : '';
+  const title = isMatch && event.opponent ? `${text('events.against')} ${event.opponent}` : event.title;
+  // Spreadsheets would read "2 : 1" as a time.
+  const result = isMatch ? score(event).replace(' : ', '–') : '';
   const competitionTitle = isMatch ? competitions.get(competitionId)?.title : '';
   return [
     format(event.startDate, 'dd/MM/yy'),
-    matchTime > 0 ? format(matchTime, 'H:mm') : 'TBC',
+    matchTime > 0 ? format(matchTime, 'H:mm') : text('events.noTime'),
     `${onlyTeam} ${title}`.trim(),
-    isMatch ? event.homeFixture : 'N/A',
-    isCancelled(event) ? 'Cancelled' : result,
-    eventType,
+    text(`events.${isMatch ? event.homeFixture : 'noSide'}`),
+    isCancelled(event) ? text('events.cancelled') : result,
+    text(`events.${eventType}`),
     competitionTitle || '',
     venueText(event.locationAddress),
     teamsText(teams),

@@ -30,10 +30,19 @@ export class DownloadCVSService {
   }
 }
 
-/** Escapes a cell. Text that begins like a formula gets an apostrophe, so that spreadsheets don't run it. */
+/**
+ * Phone numbers such as "+447700900116" and "07700900116". Shorter numbers that begin with 0 are left out, because they
+ * can be postcodes or membership numbers.
+ */
+const PHONE_NUMBER = /^(\+\d{2,9}|0\d{3,8})(\d{6})$/;
+
+/**
+ * Escapes a cell. Text that begins like a formula gets an apostrophe, so that spreadsheets don't run it. Phone numbers
+ * get a space, because spreadsheets would remove the "+" or the 0 at the beginning.
+ */
 function escapeCell(cell: Cell, separator: string): string {
   const looksLikeFormula = typeof cell === 'string' && /^[=+\-@\t\r](?!\s*[\d\s().-]*$)/.test(cell);
-  const text = looksLikeFormula ? `'${cell}` : String(cell);
+  const text = looksLikeFormula ? `'${cell}` : String(cell).replace(PHONE_NUMBER, '$1 $2');
   const needsQuotes = /["\r\n]/.test(text) || text.includes(separator);
   return needsQuotes ? `"${text.replaceAll('"', '""')}"` : text;
 }

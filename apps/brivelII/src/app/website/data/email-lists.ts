@@ -1,3 +1,4 @@
+import { isMailAddress } from '@common/mail-address';
 import type { ClubRecord } from '@common/wire/session';
 
 /** A row of the form with the email addresses for visitors' messages. */
@@ -10,8 +11,6 @@ export interface EmailListRow {
   /** The invalid email address, which is shown in the error. */
   invalidEmail: string;
 }
-
-const EMAIL_PATTERN = /^[\w.+'-]+@([\w-]+\.)+[\w-]{2,}$/;
 
 /** Converts the stored lists of email addresses into the rows of the form. */
 export function toEmailListRows(lists: Record<string, string[]>): EmailListRow[] {
@@ -53,8 +52,8 @@ function checkRow(row: EmailListRow, isFirstRow: boolean, lists: Record<string, 
 
   // The first list can be empty: the club's administrators get the messages then.
   const emails = isFirstRow && isEmpty ? [] : row.emails.split(',').map((email) => email.trim());
-  const validEmails = emails.filter((email) => EMAIL_PATTERN.test(email));
-  const invalidEmail = emails.filter((email) => !EMAIL_PATTERN.test(email)).at(-1);
+  const validEmails = emails.filter(isMailAddress);
+  const invalidEmail = emails.filter((email) => !isMailAddress(email)).at(-1);
   // Two names can become the same after special characters are removed. Their lists are merged then.
   lists[label] = [...new Set([...(lists[label] ?? []), ...validEmails])];
   return {

@@ -1,6 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import type { EventFixture, PublishOptions } from '@common/wire/events';
 
@@ -17,16 +18,28 @@ const DEFAULT_OPTIONS: PublishOptions = {
 @Service()
 export class ReportStatusService {
   private readonly alerts = inject(AlertsService);
+  private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
   private readonly language = inject(LanguageService);
 
   /**
-   * Asks whether to publish a report. `reportType` is for example "Match report". `isFirstPublication` is true if this
-   * publishes the website for the first time. Returns undefined if the person cancels.
+   * Asks whether to publish a report. `reportType` is for example "Match report", and `reportTime` its date.
+   * `isFirstPublication` is true if this publishes the website for the first time. Returns undefined if the person
+   * cancels.
    */
-  confirmPublishing(reportType: string, isFirstPublication = false): Promise<boolean | undefined> {
-    const question = isFirstPublication ? 'liveFirst' : 'live';
-    const message = this.language.text(`website.editor.${question}`, { name: reportType });
+  confirmPublishing(
+    reportType: string,
+    reportTime: number,
+    isFirstPublication = false,
+  ): Promise<boolean | undefined> {
+    const questionKey = isFirstPublication ? 'liveFirst' : 'live';
+    const question = this.language.text(`website.editor.${questionKey}`, { name: reportType });
+    const isForLaterDay =
+      this.dates.fromMillis(reportTime).startOf('day').toMillis() > this.dates.startOfToday();
+    const day = this.dates.toLocaleString(reportTime, 'DATE_FULL');
+    const message = isForLaterDay
+      ? `${question} ${this.language.text('website.editor.liveEarly', { day })}`
+      : question;
     return this.ask(reportType, message, 'website.editor.keepDraft', 'website.editor.makeLive');
   }
 

@@ -22,9 +22,9 @@ it.each([
   ['keeps a single list without a name', [row('', 'a@b.co')], { general: ['a@b.co'] }],
   ['leaves out an empty first list', [row('', ''), row('x', 'c@d.co')], { x: ['c@d.co'] }],
   [
-    'accepts addresses with a plus or an apostrophe',
-    [row('x', "a+web@b.co, d.o'neil@b.co")],
-    { x: ['a+web@b.co', "d.o'neil@b.co"] },
+    'accepts addresses with a plus, an apostrophe or an accent',
+    [row('x', "a+web@b.co, d.o'neil@b.co, info@muñoz.es")],
+    { x: ['a+web@b.co', "d.o'neil@b.co", 'info@muñoz.es'] },
   ],
   ['rejects an extra comma', [row('x', 'a@b.co, ')], undefined],
   ['rejects further lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],

@@ -566,7 +566,7 @@ export class DiyLayoutOnePage extends ModalScreen<boolean> implements OnInit {
   private async askToGoLive(): Promise<boolean | undefined> {
     const isPublic = this.visible() === 'public';
     const isFirstPublication = isPublic && (await this.publishing.willPublishSiteFirstTime());
-    return this.reports.confirmPublishing(this.articleType(), isFirstPublication);
+    return this.reports.confirmPublishing(this.articleType(), this.articleDate(), isFirstPublication);
   }
 
   /** Makes a draft live, or turns a live article back into a draft. */

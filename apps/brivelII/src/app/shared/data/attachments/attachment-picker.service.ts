@@ -7,14 +7,15 @@ import {
 } from '@app/platform/data/background-uploader.service';
 import { HttpService } from '@app/platform/data/http.service';
 import { LanguageService } from '@app/platform/data/language.service';
-import { markup } from '@app/platform/data/markup';
+import { type Markup, markup } from '@app/platform/data/markup';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { guardUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { VideoService } from '@app/platform/data/video.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError } from '@app/session/data/websocket.service';
 import { Environment } from '@common/environment';
-import { uploadKind, type UploadProblem, uploadProblem, uploadProblemKey } from '@common/uploads';
+import { uploadKind, uploadProblem, uploadProblemKey } from '@common/uploads';
 import type { SetUpResult } from '@common/wire/attachments';
 import { type Attachment, BROADCAST_CHAT_ID, type PendingAttachment } from '@common/wire/chats';
 import type { CustomPractice } from '@common/wire/club-folders';
@@ -67,6 +68,7 @@ export class AttachmentPickerService {
   private readonly http = inject(HttpService);
   private readonly images = inject(ImageCompressionService);
   private readonly language = inject(LanguageService);
+  private readonly platform = inject(PlatformService);
   private readonly uploader = inject(UploaderService);
   private readonly videos = inject(VideoService);
 
@@ -101,28 +103,31 @@ export class AttachmentPickerService {
     const pickedFiles =
       selection instanceof Event ? takeFiles(selection.target as HTMLInputElement) : [...selection];
     const files = pickedFiles.map(withCsvType);
-    const findProblem = ({ type, size }: File) => uploadProblem(type, size, !!ids.sessionFolderId);
-    const refusedFiles = files.filter(findProblem);
-    if (refusedFiles.length) {
-      void this.showRefusedFiles(refusedFiles, findProblem);
+    const refusals: Markup[] = [];
+    const allowedFiles = files.filter((file) => {
+      const problem = this.findProblem(file, !!ids.sessionFolderId);
+      if (problem) {
+        refusals.push(markup`<p><strong>${file.name}</strong> ${this.language.text(problem)}</p>`);
+      }
+      return !problem;
+    });
+    if (refusals.length) {
+      const message = refusals.reduce((previousLines, line) => markup`${previousLines}${line}`);
+      void this.alerts.showMessage('attachments.notAllowed', message);
     }
-    const allowedFiles = files.filter((file) => !refusedFiles.includes(file));
     const newFiles = allowedFiles.map((file) => this.createPendingFile(ids, file));
     this.pendingFiles.next([...this.pendingFiles.value, ...newFiles]);
     return newFiles;
   }
 
-  private async showRefusedFiles(
-    files: File[],
-    findProblem: (file: File) => UploadProblem | undefined,
-  ): Promise<void> {
-    const lines = files.map((file) => {
-      const problem = findProblem(file) ?? 'type';
-      const reason = this.language.text(uploadProblemKey(problem, file.type));
-      return markup`<p><strong>${file.name}</strong> ${reason}</p>`;
-    });
-    const message = lines.reduce((previousLines, line) => markup`${previousLines}${line}`);
-    void this.alerts.showMessage('attachments.notAllowed', message);
+  /** The translation key of the reason why a file can't be uploaded, or undefined if it can. */
+  private findProblem({ name, type, size }: File, inFolder: boolean): string | undefined {
+    // Only Safari shows these photos of iPhones. Many computers don't know their type.
+    const isHeic = /^image\/hei[cf]/.test(type) || (!type && /\.hei[cf]$/i.test(name));
+    if (isHeic && !this.platform.isSafari) return 'crop.unreadable';
+
+    const problem = uploadProblem(type, size, inFolder);
+    return problem && uploadProblemKey(problem, type);
   }
 
   private createPendingFile(ids: TargetIds, data: File): PendingFile {

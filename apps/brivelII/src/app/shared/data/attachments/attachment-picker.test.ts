@@ -1,6 +1,8 @@
 import { TestBed } from '@angular/core/testing';
+import { AlertsService } from '@app/platform/data/alerts.service';
 import { BackgroundUploader } from '@app/platform/data/background-uploader.service';
 import { HttpService } from '@app/platform/data/http.service';
+import { PlatformService } from '@app/platform/data/platform.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { EMPTY, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
@@ -35,4 +37,20 @@ it.each([
   picker.assignFilesToUpload({ currentChatId: 7 }, 1);
   const [sent] = await picker.uploadAttachments(1);
   expect([...sizes, sent?.fileSize]).toEqual([size, size]);
+});
+
+it('refuses photos that only Safari can show', async () => {
+  await signIn('Noor Haddad');
+  const showMessage = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue();
+  const photos = [
+    new File(['x'], 'pitch.heic', { type: 'image/heic' }),
+    // Many computers don't know the type.
+    new File(['x'], 'goal.HEIC'),
+  ];
+  const picker = TestBed.inject(AttachmentPickerService);
+  expect(picker.fileSelected({ currentChatId: 7 }, photos)).toEqual([]);
+  expect(JSON.stringify(showMessage.mock.lastCall)).toMatch(/pitch\.heic.*goal\.HEIC/);
+
+  Object.assign(TestBed.inject(PlatformService), { isSafari: true });
+  expect(picker.fileSelected({ currentChatId: 7 }, photos.slice(0, 1))).toHaveLength(1);
 });
