@@ -17,10 +17,10 @@ import type { ClubRecord } from '@common/wire/session';
 import type { SitePage, SiteSettings } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { map } from 'rxjs';
+import type { ClubOption } from '../club.screens';
 import { ClubFixturesService } from '../data/club-fixtures.service';
 import { publishedNews } from '../data/news';
 import { RewardsPromptService } from '../data/rewards-prompt.service';
-import type { ClubOption } from '../club.screens';
 import { ResultsFixturesComponent } from './results-fixtures.component';
 
 /**
