@@ -7,7 +7,7 @@ import { expect, it, vi } from 'vitest';
 import { ReportStatusService } from './report-status.service';
 
 it('only warns about the date of an article if its day is still to come', async () => {
-  const ask = vi.fn(async (..._question: string[]) => 'yes');
+  const ask = vi.fn<(header: string, message: string) => Promise<string>>().mockResolvedValue('yes');
   TestBed.configureTestingModule({
     providers: [
       provideTranslateService({ lang: 'en' }),
