@@ -106,6 +106,7 @@ class DemoFeedWriter {
       deletorDate: '',
     };
   }
+
   /** Makes up who has reacted to a post. Nobody reacts twice. */
   private createReactions(
     newsfeedPostId: number,
@@ -155,8 +156,10 @@ class DemoFeedWriter {
   }
 
   private findUserId(name: string): number {
-    const member = this.findMember(name);
-    if (!member) throw new Error(`${this.club} has no ${name}`);
+    // The posts are made up when somebody first looks at them. If their author has left the club by then, another adult
+    // takes this place.
+    const member = this.findMember(name) ?? this.findMember('#1');
+    if (!member) throw new Error(`${this.club} has no members`);
     return member.userAccountId;
   }
 

@@ -26,6 +26,14 @@ it('accepts posts only from members who may write them', async () => {
   await expect(write(administrator)).resolves.toHaveProperty('newsfeedPost');
 });
 
+it('has posts in a demo club although one of their authors has already left', async () => {
+  const { world, ask } = setUp();
+  const targetUserAccountId = world.personNamed('Wren Ito').userAccountId;
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+  const { newsfeedPosts } = await ask(administrator, 'syncNewsfeed', { syncTimestamp: -1 });
+  expect(newsfeedPosts).not.toHaveLength(0);
+});
+
 it('accepts a photo without a caption, but no empty post', async () => {
   const { world, ask } = setUp();
   const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
