@@ -26,6 +26,20 @@ export function hasSimilarFirstName({ firstName = '' }: Described, other: Descri
   return firstLetters(firstName) === firstLetters(other.firstName ?? '');
 }
 
+/** Whether one first name begins with the other, such as "Dan" and "Daniel", but not "Marta" and "Marcos". */
+export function isShortForm({ firstName = '' }: Described, other: Described): boolean {
+  const names = [firstName, other.firstName ?? ''].map((name) => name.trim().toLocaleLowerCase());
+  const [shortName = '', longName = ''] = names.sort((name, otherName) => name.length - otherName.length);
+  return longName.startsWith(shortName);
+}
+
+/** Whether two people share a last name. Words such as "de" don't count. */
+export function haveCommonLastName({ lastName = '' }: Described, other: Described): boolean {
+  const otherNames = wordsOf({ lastName: other.lastName ?? '' });
+  const names = lastName.split(/[\s-]+/).filter((word) => /^\p{Lu}/u.test(word));
+  return names.some((name) => wordsOf({ lastName: name }).every((word) => otherNames.includes(word)));
+}
+
 /** The words of a name in lower case, without accents and punctuation. */
 const wordsOf = (person: Described): string[] =>
   fullName(person)

@@ -40,6 +40,7 @@ import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { isLastAdministrator } from './administrators';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
+import { reportFirstGuardian } from './new-guardians';
 import {
   findPlace,
   handOnPlace,
@@ -221,6 +222,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     }
     if (place.kind === 'dependant' && place.member) {
       addGuardiansToAllTeams(world, member);
+      reportFirstGuardian(session, member, place.member.userAccountId);
       pushMember(session, 'activateUser', place.member, [place.member.userAccountId]);
     }
     const isInvited = !request.delayInvite && !!inviteMember(session, member.userAccountId);

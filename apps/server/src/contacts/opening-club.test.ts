@@ -1,6 +1,7 @@
 import { fullName } from '@common/members';
 import { mayBeSamePerson } from '@common/same-person';
 import { expect, it } from 'vitest';
+import { notificationsOf } from '../newsfeed/notifications';
 import { findOrCreateConfirmedAccount } from '../sign-up/accounts';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
@@ -229,6 +230,51 @@ it('lets somebody sign in who has shared an address, as soon as they have their 
   expect(findOrCreateConfirmedAccount(world, email).userAccountId).toBe(targetUserAccountId);
 });
 
+it.each([
+  [true, true],
+  [true, false],
+  [false, true],
+  [false, false],
+])(
+  'lets the right parent in if the club corrects a wrong address (accounts: stranger %s, parent %s)',
+  async (hasStrangerAccount, hasParentAccount) => {
+    const { world, ask, enter, family, open } = setUp();
+    const wrongAddress = 'stranger@people.example';
+    const owners = [
+      ...(hasStrangerAccount ? [{ firstName: 'Sam', lastName: 'Reed', email: wrongAddress }] : []),
+      ...(hasParentAccount ? [{ firstName: 'Ana', lastName: 'Vale', email: address }] : []),
+    ];
+    for (const owner of owners) {
+      world.addAccount({ ...owner, dob: '01/02/1985' });
+    }
+    const { contact } = await enter(administrator, { name: 'Zoë Vale' }, wrongAddress);
+    const { userAccountId: targetUserAccountId } = contact!;
+    const zoe = { firstName: 'Zoë', lastName: 'Vale', email: address, targetUserAccountId };
+    await ask(administrator, 'updateProfile', zoe);
+    expect(world.clubsOf(findOrCreateConfirmedAccount(world, wrongAddress).userAccountId)).toEqual([]);
+    await open('Ana Vale', 'no');
+    expect(family()).toEqual(['Ana Vale', 'Zoë Vale < Ana Vale']);
+  },
+);
+
+it('tells the coach who looks after a child, so that the club can remove a stranger', async () => {
+  const { world, ask, enter, family, open } = setUp();
+  await enter(coach, { name: 'Zoë Vale' });
+  await open('Sam Reed', 'no');
+  const news = notificationsOf(world).visibleFor(world.personNamed(coach).userAccountId).at(-1);
+  expect(news?.directMessage?.message).toMatch(/^Sam Reed now looks after Zoë Vale/);
+
+  const dependantUserId = world.personNamed('Zoë Vale').userAccountId;
+  const guardianUserId = world.personNamed('Sam Reed').userAccountId;
+  await ask(administrator, 'deleteUserRelation', { guardianUserId, dependantUserId });
+  expect(family()).toEqual(['Zoë Vale']);
+  const email = 'ana@people.example';
+  const zoe = { firstName: 'Zoë', lastName: 'Vale', email, targetUserAccountId: dependantUserId };
+  await ask(administrator, 'updateProfile', zoe);
+  await open('Ana Vale', 'no', email);
+  expect(family()).toEqual(['Ana Vale', 'Zoë Vale < Ana Vale']);
+});
+
 it('never makes the person who imports a list a parent', async () => {
   const { world, enter, family } = setUp();
   const { email } = world.personNamed(administrator);
@@ -259,13 +305,13 @@ function setUp() {
       )
       .sort();
   /** Signs the owner of the address in, and completes their profile. Returns whether the app asks “Is this you?”. */
-  const open = async (name: string, answer?: 'yes' | 'no') => {
-    const account = findOrCreateConfirmedAccount(world, address);
+  const open = async (name: string, answer?: 'yes' | 'no', email = address) => {
+    const account = findOrCreateConfirmedAccount(world, email);
     const userName = fullName(account);
     const { contacts } = await ask(userName, 'syncAddressBook', { syncTimestamp: -1, timezoneOffset: 0 });
     const ownContact = contacts.find(({ userAccountId }) => userAccountId === account.userAccountId);
     const { enteredPerson } = ownContact!.address;
-    const profile = { ...splitName(name), email: address, dob: '01/02/1985' };
+    const profile = { ...splitName(name), email, dob: '01/02/1985' };
     await ask(userName, 'updateProfile', { ...profile, answersForEnteredPerson: answer === 'no' });
     return !!enteredPerson && !mayBeSamePerson(enteredPerson, profile);
   };

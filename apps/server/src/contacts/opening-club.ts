@@ -11,7 +11,7 @@ import { canSignIn, peopleEnteredWithAddressOf } from './entered-people';
 import { addGuardiansToAllTeams } from './joining-team';
 import { removeFromClub } from './leaving-club';
 import { moveMember } from './moving-member';
-import { askToConfirmGuardian } from './new-guardians';
+import { askToConfirmGuardian, reportFirstGuardian } from './new-guardians';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { Contacts, pushMember } from './records';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from './state';
@@ -166,13 +166,16 @@ function joinInOwnName(session: Session, ownEntry: Member | undefined, { waiting
 }
 
 /** Moves somebody whom the club has entered to the account whose owner reads their messages. */
-function moveToExistingAccount(session: Session, entry: Member, userAccountId: number): void {
+function moveToExistingAccount(session: Session, entry: Member, userAccountId: number): Member {
   const duplicate = new Contacts(session.world, session.club).contactOf(entry);
   const record = entry.detailsTypedByClub;
-  moveMember(session, entry, userAccountId, { detailsTypedByClub: record && { ...record, userAccountId } });
+  const member = moveMember(session, entry, userAccountId, {
+    detailsTypedByClub: record && { ...record, userAccountId },
+  });
   // Other members’ devices still show the previous entry. It has no name, because this person hasn’t left the club.
   const names = { firstName: '', lastName: '', fullName: '' };
   removeFromClub(session, { ...duplicate, ...names, email: '', mobiles: [], dob: '' });
+  return member;
 }
 
 /**
@@ -197,7 +200,7 @@ export function handOnPlace(session: Session, removed: Member): void {
 
 /** Makes the signed-in person the guardian of people whom the club has entered with their address. */
 export function lookAfter(session: Session, dependants: readonly Member[]): void {
-  const { world, userId } = session;
+  const { world, userId, member } = session;
   for (const dependant of dependants) {
     const { addressId, detailsTypedByClub, guardianIds, namedGuardianIds } = dependant;
     Object.assign(
@@ -215,9 +218,42 @@ export function lookAfter(session: Session, dependants: readonly Member[]): void
     } else {
       dependant.namedGuardianIds = [...new Set([...namedGuardianIds, userId])];
       addGuardiansToAllTeams(world, dependant);
+      if (!member.waiting) {
+        reportFirstGuardian(session, dependant, userId);
+      }
     }
     pushToAdministrators(session, dependant);
   }
+}
+
+/**
+ * The club has typed another address for somebody whom it has entered. They get the place that they would have if it
+ * had entered them with this address. Otherwise, its owner couldn’t open the club. Returns undefined if they stay where
+ * they are.
+ */
+export function moveToNewAddress(
+  session: Session,
+  member: Member,
+  person: Described,
+  email: string,
+): Member | undefined {
+  const { world, club } = session;
+  const { userAccountId, detailsTypedByClub } = member;
+  const owner = accountWithEmail(world, email.toLowerCase());
+  const isOnStrangersAccount = !!detailsTypedByClub && canSignIn(world, userAccountId);
+  const isInRightPlace = !owner && !isOnStrangersAccount;
+  const { kind } = findPlace(session, person, owner);
+  const canMove = kind === 'owner' || kind === 'shared';
+  if (isInRightPlace || !canMove || (owner && wasRemoved(world, club, owner.userAccountId))) return undefined;
+
+  const record = detailsTypedByClub ?? (world.accounts.get(userAccountId) as Account);
+  const isOwner = kind === 'owner';
+  const account =
+    (isOwner && owner) || world.addAccount({ ...withoutAddress(record), ...(isOwner && { email }) });
+  member.detailsTypedByClub = { ...record, email };
+  delete member.invitedAddresses;
+  delete member.confirmedAddresses;
+  return moveToExistingAccount(session, member, account.userAccountId);
 }
 
 /**

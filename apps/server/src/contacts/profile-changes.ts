@@ -10,12 +10,14 @@ import type {
 } from '@common/wire/contacts';
 import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
+import { isEnteredByClub } from '../registration/team-requests';
 import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { changeAddress, type MemberProfile } from './address-changes';
 import { isLastAdministrator } from './administrators';
+import { canSignIn } from './entered-people';
 import { moveMember } from './moving-member';
-import { openClub, pushToAdministrators, useOwnAddress } from './opening-club';
+import { moveToNewAddress, openClub, pushToAdministrators, useOwnAddress } from './opening-club';
 import { storePersonalDetails } from './profiles';
 import { member as openMember } from './record-access';
 import { MemberView, pushMember } from './records';
@@ -67,15 +69,18 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
     isMissingId(update.targetUserAccountId) || matchesId(update.targetUserAccountId, userId);
   refuseUnless(update.firstName.trim(), 'A member needs a name');
   const hasNewPlace = isOwnProfile && openClub(session, update);
-  const profile = openProfile(session, update.targetUserAccountId ?? userId);
-  const { member, contact } = profile;
-  const { userAccountId } = contact;
-  refuseUnless(canEditProfile(session, profile), 'You can’t change this profile');
-  const hasNewEmail = update.email.trim().toLowerCase() !== contact.email.toLowerCase();
+  const requestedProfile = openProfile(session, update.targetUserAccountId ?? userId);
+  refuseUnless(canEditProfile(session, requestedProfile), 'You can’t change this profile');
+  const hasNewEmail = update.email.trim().toLowerCase() !== requestedProfile.contact.email.toLowerCase();
   refuseUnless(
-    !hasNewEmail || canChangeSignInDetails(session, userAccountId),
+    !hasNewEmail || canChangeSignInDetails(session, requestedProfile.contact.userAccountId),
     'Only administrators who can see members’ details can do this',
   );
+  const movedMember =
+    hasNewEmail && !isOwnProfile ? correctAddress(session, requestedProfile.member, update) : undefined;
+  const profile = movedMember ? openProfile(session, movedMember.userAccountId) : requestedProfile;
+  const { member } = profile;
+  const { userAccountId } = member;
   const otherAccount =
     hasNewEmail && !member.detailsTypedByClub
       ? findOtherAccount(session, update.email, userAccountId)
@@ -109,6 +114,30 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
     ...confirmation,
     contacts: [new MemberView(session).member(member)],
   };
+}
+
+/**
+ * Corrects the address of somebody who has never opened the club. The club can invite them again at once. Returns the
+ * member if they have moved to another account.
+ */
+function correctAddress(
+  session: Session,
+  member: Member,
+  update: WithUntrustedIds<ProfileUpdate>,
+): Member | undefined {
+  const { world, pass, rights } = session;
+  const { userAccountId, guardianIds } = member;
+  const email = update.email.trim();
+  const canOpenClub = canSignIn(world, userAccountId) || guardianIds.length > 0;
+  const isEntered = isEnteredByClub(world, member) || !canOpenClub;
+  const canCorrect =
+    !pass &&
+    rights.canEditAllDetails &&
+    canChangeSignIn(session, findEditableAccount(session, userAccountId));
+  if (!email || !isEntered || !canCorrect) return undefined;
+
+  storeAddressFields(session, member, { contactAccount: true, invitationDateTimestamp: -1 });
+  return moveToNewAddress(session, member, update, email);
 }
 
 function findOtherAccount({ world }: Session, email: string, userAccountId: number): Account | undefined {

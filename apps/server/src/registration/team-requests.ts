@@ -48,9 +48,23 @@ export function markAsSelfRegistered(world: World, { addressId }: Member): void 
 }
 
 /**
- * Notifies the managers of these teams that somebody has joined or would like to join. If a team has no manager, the
- * administrators who decide about members are notified.
+ * The ids of the people who are told about a new member of a team: its managers or, if it has none, the administrators
+ * who decide about members.
  */
+export function teamManagersOrAdministrators(world: World, newMember: Member, teamId: number): number[] {
+  const { club } = newMember;
+  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== newMember);
+  const managers = otherMembers.filter(({ roles }) =>
+    roles.some((role) => role.teamId === teamId && role.isManager),
+  );
+  const contacts = new Contacts(world, club);
+  const recipients = managers.length
+    ? managers
+    : otherMembers.filter((member) => canManageMembers(contacts.contactOf(member)));
+  return recipients.map(({ userAccountId }) => userAccountId);
+}
+
+/** Notifies people that somebody has joined these teams or would like to join them. */
 export function notifyTeamManagers(
   world: World,
   newMember: Member,
@@ -58,18 +72,11 @@ export function notifyTeamManagers(
   interaction: 'joined' | 'asked',
 ): void {
   const { club, userAccountId: newMemberId } = newMember;
-  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== newMember);
-  const contacts = new Contacts(world, club);
-  const membersManagers = otherMembers.filter((member) => canManageMembers(contacts.contactOf(member)));
   const teams = labelsOf(world, club).filter(({ contactLabelId }) => teamIds.includes(contactLabelId));
   for (const { contactLabelId, name, displayTeam } of teams) {
-    const managers = otherMembers.filter(({ roles }) =>
-      roles.some(({ teamId, isManager }) => teamId === contactLabelId && isManager),
-    );
-    const recipients = managers.length ? managers : membersManagers;
     const team = { contactLabelId, name, displayTeam };
     const content = { contentType: 'ContactLabel', contactLabel: team };
-    for (const { userAccountId: recipientId } of recipients) {
+    for (const recipientId of teamManagersOrAdministrators(world, newMember, contactLabelId)) {
       if (interaction === 'joined') {
         notificationsOf(world).addOrExtend(recipientId, club, interaction, newMemberId, content);
       } else {

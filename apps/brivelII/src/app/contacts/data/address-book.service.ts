@@ -1,4 +1,4 @@
-import { inject, Service } from '@angular/core';
+import { inject, Service, signal } from '@angular/core';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { stopAskingAboutChanges } from '@app/platform/data/unsaved-changes';
 import { LogOutService } from '@app/session/data/log-out.service';
@@ -66,6 +66,8 @@ export class AddressBookService extends AddressBook {
   private readonly emails = inject(EmailService);
   /** The last request for the activity of each member, by their id. */
   private readonly activityCache = this.clubs.createClubState<Map<number, ActivityRequest>>();
+  /** The new ids of members who have moved to another account on this device, by their previous ids. */
+  private readonly newIds = signal<ReadonlyMap<number, number>>(new Map());
 
   /**
    * Adds somebody to the club, and shows the result. Returns false if this fails, or if the person has changed their mind
@@ -226,6 +228,7 @@ export class AddressBookService extends AddressBook {
         await this.showOwnSavedProfile(saved.lastEdited);
       } else if (saved.targetUserAccountId) {
         await this.reloadContact(saved.targetUserAccountId);
+        this.rememberNewId(profile.targetUserAccountId, saved.targetUserAccountId);
       } else {
         this.switchToAccount(saved.userAccountId, saved.userHash ?? '');
         return 'switchUser';
@@ -240,6 +243,21 @@ export class AddressBookService extends AddressBook {
       if (!(error instanceof RequestError)) throw error;
       return this.handleProfileRefusal(error);
     }
+  }
+
+  /** An open page of a member calls this, because the member may get another id if their email address changes. */
+  currentIdOf(userAccountId: number): number {
+    const newId = this.newIds().get(userAccountId);
+    return newId ? this.currentIdOf(newId) : userAccountId;
+  }
+
+  private rememberNewId(previousId: number | undefined, newId: number): void {
+    if (!previousId || previousId === newId) return;
+
+    const newIds = new Map(this.newIds()).set(previousId, newId);
+    // The member may have had this id before.
+    newIds.delete(newId);
+    this.newIds.set(newIds);
   }
 
   private async showOwnSavedProfile(lastEdited: number | undefined): Promise<void> {

@@ -392,7 +392,8 @@ export class ContactDetailPage extends ModalScreen<void> {
     const sourceFromUrl = this.initialUrl.includes('teamPayments') ? 'teamPayments' : '';
     this.view.adminSource.set(this.openedFrom() ?? sourceFromUrl);
     const idFromUrl = Number(this.userAccountId()) || 0;
-    this.view.contactId.set(this.contact()?.userAccountId ?? this.contactId() ?? idFromUrl);
+    const requestedId = this.contact()?.userAccountId ?? this.contactId() ?? idFromUrl;
+    this.view.contactId.set(this.addressBook.currentIdOf(requestedId));
   }
 
   /** Whether the page has tabs for payments and for the member's answers, and not only for statistics. */

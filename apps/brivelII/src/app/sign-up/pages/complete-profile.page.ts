@@ -26,7 +26,7 @@ import {
   isoDateToBirthday,
   parseGender,
 } from '@common/members';
-import { hasSimilarFirstName } from '@common/same-person';
+import { hasSimilarFirstName, isShortForm } from '@common/same-person';
 import type { ProfileUpdate } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { IonContent } from '@ionic/angular/ion-content';
@@ -207,8 +207,11 @@ export class CompleteProfileComponent extends ModalScreen<void> {
 
     const enteredValues = this.form.getRawValue();
     const enteredName = splitFullName(enteredValues.fullName, user.firstName);
-    // A parent may have replaced the child's name by their own. Other people only correct theirs.
-    const isCorrected = hasSimilarFirstName(user, enteredName);
+    // A parent may have replaced the child's name by their own. Other people only correct theirs. In a family, first names
+    // often begin in the same way.
+    const isCorrected = this.mayBeChild()
+      ? isShortForm(user, enteredName)
+      : hasSimilarFirstName(user, enteredName);
     const { firstName, lastName } = isCorrected ? user : enteredName;
     const ownDetails = { firstName, lastName, dob: isoDateToBirthday(enteredValues.dob) };
     const whoItIs = this.whoItIs() ?? (await this.enteredPerson.askWhoItIs(user, ownDetails));
