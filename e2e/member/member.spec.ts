@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
@@ -238,6 +239,46 @@ test.describe('an administrator', () => {
     await expect(list(page, 'Zora Newell')).toBeVisible();
     expect(server.world.outbox.letters.at(-1)).toMatchObject({ to: 'zora@club.example' });
   });
+});
+
+test('an administrator invites a boy with a new address who can’t read his old emails, and he keeps his mother and payments', async ({
+  pageOf,
+  server,
+}) => {
+  const { world } = server;
+  const { userAccountId: oldId } = world.personNamed('Sami Haddad');
+  const ledger = ledgerOf(world)('saltmarsh');
+  const countInvoices = (userAccountId: number) =>
+    ledger.findInvoices(({ stripeInvoiceItems }) =>
+      stripeInvoiceItems.some((item) => item.userAccountId === userAccountId),
+    ).length;
+  const invoiceCount = countInvoices(oldId);
+  expect(invoiceCount).toBeGreaterThan(0);
+
+  const page = await pageOf(administrator, 'saltmarsh');
+  await page.goto('/app/contacts');
+  await page.getByRole('button', { name: 'Add a new member' }).click();
+  await page.getByRole('button', { name: /Invite people/ }).click();
+  const form = page.locator('app-invite-phone-contacts');
+  await form.getByLabel('First name').fill('Sami');
+  await form.getByLabel('Last name').fill('Haddad');
+  await form.getByLabel('Or an email address').fill('sami.new@club.example');
+  await form.getByRole('button', { name: 'Add to the list' }).click();
+  await form.getByRole('button', { name: 'Invite 1 person' }).click();
+  await expect(form).toBeHidden();
+
+  await page.goto(`/app/contacts/open/${oldId}`);
+  await detail(page).getByRole('button', { name: 'Delete member' }).click();
+  await expect(page.getByText('another profile with this name (sami.new@club.example)')).toBeVisible();
+  await page.getByRole('button', { name: 'It’s the same person' }).click();
+  await expect(page.getByText('Member deleted')).toBeVisible();
+
+  const newMember = world
+    .members('saltmarsh')
+    .find(({ userAccountId: id }) => world.personIn('saltmarsh', id)?.email === 'sami.new@club.example')!;
+  expect(world.membership('saltmarsh', oldId)).toBeUndefined();
+  expect(newMember.guardianIds).toEqual([world.personNamed('Noor Haddad').userAccountId]);
+  expect(countInvoices(newMember.userAccountId)).toBe(invoiceCount);
 });
 
 test('an administrator can’t delete the only guardian of a child, even before the family has loaded', async ({

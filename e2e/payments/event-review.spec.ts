@@ -1,5 +1,6 @@
-import { eventsOf } from '../../apps/server/src/events/state';
+import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
+import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -25,6 +26,21 @@ test('a treasurer sees who still owes money for an event, and records a cash pay
   await review.locator('ion-segment-button', { hasText: 'Collected' }).click();
   await expect(row.getByText(`${firstName} ${lastName}`)).toBeVisible();
   expect(server.received('markCashPayment')).toHaveLength(1);
+});
+
+test('a treasurer sees at once who gets money back for a cancelled event', async ({ page, server }) => {
+  const ledger = ledgerOf(server.world)('saltmarsh');
+  const { events } = calendarOf(server.world, 'saltmarsh');
+  const invoice = ledger.findInvoices(
+    ({ eventFixtureId, paidTimestamp }) =>
+      paidTimestamp > 0 && (events.get(eventFixtureId)?.startDate ?? 0) > Date.now(),
+  )[0]!;
+  const { eventFixtureId } = invoice;
+  await requestSender(server.world)('Gwenllian Prys-Abercrombie', 'cancelEventFixture', { eventFixtureId });
+  await page.goto(`/app/teamPayments/md/matchFee/-1/review/${eventFixtureId}`);
+  const review = page.locator('app-event-payments-review');
+  await expect(review.getByRole('listitem').filter({ hasText: invoice.reference })).toBeVisible();
+  await expect(review.getByRole('heading', { name: /^Collected/ })).toBeVisible();
 });
 
 test('a treasurer who follows a link to an event without invoices reads so, and gets to the calendar', async ({

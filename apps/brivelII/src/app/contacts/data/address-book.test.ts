@@ -423,3 +423,38 @@ it('says that somebody is waiting to be accepted, and not that they are already 
   expect(await said('Priyanka Venkataraghavan')).toContain('isWaiting');
   expect(await said('Wren Ito')).toContain('alreadyMember');
 });
+
+it('says who was asked about a new email address, also to somebody who isn’t signed in as the member', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  const book = await open(device);
+  const saveNewEmail = async (name: string) => {
+    const { userAccountId, firstName, lastName } = device.world.personNamed(name);
+    const details = {
+      firstName,
+      lastName,
+      gender: '',
+      occupation: '',
+      dob: null,
+      sendConfirmationEmail: false,
+    };
+    const saving = book.updateProfile({
+      ...details,
+      email: 'new@club.example',
+      targetUserAccountId: userAccountId,
+    });
+    await vi.advanceTimersByTimeAsync(1000);
+    await saving;
+    return device.toasts.mock.lastCall?.[0];
+  };
+  expect(await saveNewEmail('Wren Ito')).toBe('contacts.consent.member');
+  expect(await saveNewEmail('Gwenllian Prys-Abercrombie')).toBe('contacts.toConfirmOwn');
+
+  // An administrator's QR code has opened the app for this member.
+  const consent = { from: 'member', address: 'old@club.example' };
+  vi.spyOn(TestBed.inject(WebsocketService), 'request').mockResolvedValueOnce({
+    userAccountId: device.world.personNamed('Gwenllian Prys-Abercrombie').userAccountId,
+    toConfirm: true,
+    consent,
+  } as never);
+  expect(await saveNewEmail('Gwenllian Prys-Abercrombie')).toBe('contacts.consent.own');
+});

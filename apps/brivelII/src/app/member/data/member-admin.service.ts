@@ -11,15 +11,18 @@ import { markup } from '@app/platform/data/markup';
 import { SafariViewControllerService } from '@app/platform/data/safari-view-controller.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { createAssumedLoginLink } from '@app/session/data/assumed-login';
+import { RightsService } from '@app/session/data/rights.service';
+import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { fullName } from '@common/members';
+import { fullName, isDeletedMember, normalisedBirthday } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
 import { specialRoles } from './club-roles';
 import { childrenWithoutOtherGuardian, guardiansWithoutOtherChildren } from './member-page';
 import { SpecialRolesService } from './special-roles.service';
+import { WaitingDecisionService } from './waiting-decision.service';
 
 /** What administrators can do for a member, such as deleting them or making them an administrator. */
 @Service()
@@ -28,6 +31,7 @@ export class MemberAdminService {
   private readonly addressBook = inject(AddressBookService);
   private readonly browser = inject(SafariViewControllerService);
   private readonly clipboard = inject(ClipboardService);
+  private readonly decisions = inject(WaitingDecisionService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -37,6 +41,7 @@ export class MemberAdminService {
   private readonly findMembership = inject(AREA_SLOTS).find(({ member }) => member?.membership)?.member
     ?.membership;
   private readonly plans = inject(OpenPlanService);
+  private readonly rights = inject(RightsService);
   private readonly roles = inject(SpecialRolesService);
   private readonly toasts = inject(ToastService);
 
@@ -65,6 +70,13 @@ export class MemberAdminService {
       return false;
     }
 
+    const otherProfile = this.findOtherProfile(contact);
+    const answer = otherProfile && (await this.askWhetherSamePerson(contact, otherProfile));
+    if (answer === 'cancelled') return false;
+    if (otherProfile && answer === 'samePerson') {
+      return !!(await this.decisions.mergeDuplicateChild(contact, otherProfile));
+    }
+
     const membership = await this.findMembership?.(this.injector, contact, labels);
     const isSure = await this.confirmDeletingForGood(contact);
     if (!isSure) return false;
@@ -85,6 +97,37 @@ export class MemberAdminService {
       await this.offerToDeleteGuardian(guardian, contact);
     }
     return true;
+  }
+
+  /**
+   * Finds a second profile of the same person. Somebody who can't read their old mailbox any more is invited again, with
+   * a new address.
+   */
+  private findOtherProfile(contact: Contact): Contact | undefined {
+    if (!this.rights.rights().canEditAllDetails) return undefined;
+
+    const name = normaliseForSearch(fullName(contact));
+    const birthday = normalisedBirthday(contact.dob);
+    return this.addressBook.getViewAddressBook().find((member) => {
+      const isOther = member.userAccountId !== contact.userAccountId && !isDeletedMember(member);
+      const otherBirthday = normalisedBirthday(member.dob);
+      const mayHaveSameBirthday = !birthday || !otherBirthday || birthday === otherBirthday;
+      return isOther && mayHaveSameBirthday && normaliseForSearch(fullName(member)) === name;
+    });
+  }
+
+  private async askWhetherSamePerson(
+    contact: Contact,
+    otherProfile: Contact,
+  ): Promise<'samePerson' | 'twoPeople' | 'cancelled'> {
+    const address = otherProfile.email || otherProfile.mobiles[0]?.number;
+    const values = { name: fullName(contact), address: address ? ` (${address})` : '' };
+    const text = (key: string) => this.language.text(`contactDetail.deleteMem.twice.${key}`, values);
+    const answer = await this.alerts.ask(text('header'), text('question'), {
+      samePerson: text('samePerson'),
+      twoPeople: text('twoPeople'),
+    });
+    return answer ?? 'cancelled';
   }
 
   /** On a new device, the member's family may not be loaded yet. */
