@@ -25,6 +25,27 @@ test('a member signs in with the code from an email', async ({ page, server }) =
   await expect(page).toHaveURL(/\/app\//);
 });
 
+test('a member who was signed out after a reload no longer reads this once she has logged in', async ({
+  page,
+  server,
+}) => {
+  await page.goto('/welcome');
+  // This is stored for somebody who has just joined a club. The next page is opened anew, so it signs them out.
+  await page.evaluate(() => sessionStorage.setItem('joined', '{}'));
+  await page.goto('/app/dashboard');
+  const explanation = page.getByText('We’ve signed you out in case other people use this device');
+  await expect(explanation).toBeVisible();
+
+  await page.getByRole('button', { name: 'Log in' }).nth(1).click();
+  await page.getByLabel('Email').fill(noor);
+  await page.getByRole('button', { name: 'Log in with email' }).click();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Ok', exact: true }).click();
+  await expect(page.getByLabel('Character 1')).toBeFocused();
+  await page.keyboard.type(lastLoginCode(server, noor));
+  await expect(page).toHaveURL(/\/app\//);
+  await expect(explanation).toBeHidden();
+});
+
 test('a member gets a longer code after too many wrong ones, and signs in with it', async ({
   page,
   server,
