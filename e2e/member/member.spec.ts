@@ -1,6 +1,7 @@
 import type { Page } from '@playwright/test';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
+import { markAsSelfRegistered } from '../../apps/server/src/registration/team-requests';
 import { requestSender } from '../../apps/server/src/testing/asking';
 import { expect, test } from '../journey';
 
@@ -267,15 +268,17 @@ test('an administrator invites a boy with a new address who can’t read his old
   await form.getByRole('button', { name: 'Invite 1 person' }).click();
   await expect(form).toBeHidden();
 
+  const newMember = world
+    .members('saltmarsh')
+    .find(({ userAccountId: id }) => world.personIn('saltmarsh', id)?.email === 'sami.new@club.example')!;
+  markAsSelfRegistered(world, newMember);
+  newMember.edited = Date.now();
   await page.goto(`/app/contacts/open/${oldId}`);
   await detail(page).getByRole('button', { name: 'Delete member' }).click();
   await expect(page.getByText('another profile with this name (sami.new@club.example)')).toBeVisible();
   await page.getByRole('button', { name: 'It’s the same person' }).click();
   await expect(page.getByText('Member deleted')).toBeVisible();
 
-  const newMember = world
-    .members('saltmarsh')
-    .find(({ userAccountId: id }) => world.personIn('saltmarsh', id)?.email === 'sami.new@club.example')!;
   expect(world.membership('saltmarsh', oldId)).toBeUndefined();
   expect(newMember.guardianIds).toEqual([world.personNamed('Noor Haddad').userAccountId]);
   expect(countInvoices(newMember.userAccountId)).toBe(invoiceCount);

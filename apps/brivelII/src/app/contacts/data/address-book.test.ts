@@ -444,7 +444,7 @@ it('says who was asked about a new email address, also to somebody who isn’t s
     });
     await vi.advanceTimersByTimeAsync(1000);
     await saving;
-    return device.toasts.mock.lastCall?.[0];
+    return String(device.toasts.mock.lastCall);
   };
   expect(await saveNewEmail('Wren Ito')).toBe('contacts.consent.member');
   expect(await saveNewEmail('Gwenllian Prys-Abercrombie')).toBe('contacts.toConfirmOwn');

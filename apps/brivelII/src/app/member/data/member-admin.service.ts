@@ -15,7 +15,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { normaliseForSearch } from '@app/shared/data/search-text';
 import { ModalService } from '@app/shared/modal.service';
 import { Environment } from '@common/environment';
-import { fullName, isDeletedMember, normalisedBirthday } from '@common/members';
+import { fullName, isDeletedMember, isWaiting, normalisedBirthday } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { firstValueFrom } from 'rxjs';
@@ -101,7 +101,8 @@ export class MemberAdminService {
 
   /**
    * Finds a second profile of the same person. Somebody who can't read their old mailbox any more is invited again, with
-   * a new address.
+   * a new address. This profile only counts once they have joined with it. Otherwise, the address may be mistyped, and a
+   * stranger would read the member's answers.
    */
   private findOtherProfile(contact: Contact): Contact | undefined {
     if (!this.rights.rights().canEditAllDetails) return undefined;
@@ -109,10 +110,11 @@ export class MemberAdminService {
     const name = normaliseForSearch(fullName(contact));
     const birthday = normalisedBirthday(contact.dob);
     return this.addressBook.getViewAddressBook().find((member) => {
-      const isOther = member.userAccountId !== contact.userAccountId && !isDeletedMember(member);
+      const isOther = member.userAccountId !== contact.userAccountId;
+      const hasJoined = !isDeletedMember(member) && !isWaiting(member) && !member.address.contactAccount;
       const otherBirthday = normalisedBirthday(member.dob);
       const mayHaveSameBirthday = !birthday || !otherBirthday || birthday === otherBirthday;
-      return isOther && mayHaveSameBirthday && normaliseForSearch(fullName(member)) === name;
+      return isOther && hasJoined && mayHaveSameBirthday && normaliseForSearch(fullName(member)) === name;
     });
   }
 
