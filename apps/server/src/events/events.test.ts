@@ -33,9 +33,10 @@ function setUp() {
   const id = (name: string) => world.personNamed(name).userAccountId;
   const ask = requestSender(world);
   const { events } = calendarOf(world, 'saltmarsh');
-  for (const event of events.values()) {
-    // The tests plan their own reminders.
-    event.finalPrompt = -1;
+  // The tests plan their own reminders. Some people are also in other clubs.
+  const allEvents = world.demoClubs().flatMap(({ club }) => [...calendarOf(world, club).events.values()]);
+  for (const event of allEvents) {
+    Object.assign(event, { firstPrompt: -1, finalPrompt: -1 });
   }
   const team = (name: string) => world.teamsOf('saltmarsh').find((team) => team.name === name)?.teamId ?? 0;
   const next = (name: string, eventType = 'Fixture') =>
