@@ -40,7 +40,6 @@ import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { isLastAdministrator } from './administrators';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
-import { reportFirstGuardian } from './new-guardians';
 import {
   findPlace,
   handOnPlace,
@@ -62,6 +61,7 @@ import {
   restoreFirstJoined,
 } from './state';
 import { storeAddressFields } from './stored-address';
+import { reportFirstGuardian } from './wrong-addresses';
 
 /**
  * An administrator can’t open the app as a member who has one of these rights, unless the administrator has this right,

@@ -1,9 +1,6 @@
 import { fullName } from '@common/members';
-import { haveCommonLastName } from '@common/same-person';
-import { websiteLanguage } from '@common/site-pages';
 import { MINUTE_MS } from '@common/time';
 import {
-  type Language,
   type LetterTemplate,
   type RecipientDetails,
   recipientsOf,
@@ -11,8 +8,6 @@ import {
   type Sender,
   sendLetter,
 } from '../letters';
-import { notificationsOf } from '../newsfeed/notifications';
-import { notifyTeamManagers, teamManagersOrAdministrators } from '../registration/team-requests';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 
@@ -51,44 +46,6 @@ export function reportNewGuardian(sender: Sender, child: Member, guardianId: num
   );
   for (const reader of readers) {
     reader.send(newGuardianLetter, names);
-  }
-}
-
-const firstGuardianTexts: Record<Language, (guardian: string, child: string) => string> = {
-  en: (guardian, child) =>
-    `${guardian} now looks after ${child} in the app. If you don’t know them, the club may have typed a wrong address. An administrator can remove them in ${child}’s profile.`,
-  es: (guardian, child) =>
-    `${guardian} ya responde por ${child} en la app. Si no conoces a esta persona, quizá el club apuntó un correo equivocado. Un administrador puede quitarla en el perfil de ${child}.`,
-};
-
-/**
- * Tells the managers of a child’s teams who has become its first guardian through an address that the club has typed. If
- * the address is wrong, this is a stranger, and nobody in the family hears of it. If a team has no manager, the
- * administrators are told.
- */
-export function reportFirstGuardian({ world, club }: Sender, child: Member, guardianId: number): void {
-  const guardian = world.membership(club, guardianId);
-  const guardianRecord = world.personIn(club, guardianId);
-  const childRecord = world.personIn(club, child.userAccountId);
-  const clubRecord = world.clubs.get(club);
-  if (!guardian || !guardianRecord || !childRecord || !clubRecord) return;
-
-  const teamIds = child.roles.map(({ teamId }) => teamId);
-  // Most parents share a name with their child. So that the others stand out, these are only listed as new people.
-  if (haveCommonLastName(guardianRecord, childRecord)) {
-    notifyTeamManagers(world, guardian, teamIds, 'joined');
-    return;
-  }
-
-  const createMessage = firstGuardianTexts[websiteLanguage(clubRecord)];
-  const message = createMessage(safeName(fullName(guardianRecord)), safeName(fullName(childRecord)));
-  const directMessage = { message, targetUrl: `/app/contacts/open/${child.userAccountId}` };
-  const content = { contentType: 'DirectMessage', directMessage };
-  const readerIds = new Set(
-    teamIds.flatMap((teamId) => teamManagersOrAdministrators(world, guardian, teamId)),
-  );
-  for (const readerId of readerIds) {
-    notificationsOf(world).add(readerId, club, 'created', [guardianId], Date.now(), content);
   }
 }
 

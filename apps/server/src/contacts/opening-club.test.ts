@@ -221,13 +221,13 @@ it('lets somebody sign in who has shared an address, as soon as they have their 
   const { contact } = await enter(administrator, { name: 'Eve Reed' });
   const { userAccountId: targetUserAccountId } = contact!;
   const email = 'eve@people.example';
-  await ask(administrator, 'updateProfile', {
+  const reply = await ask(administrator, 'updateProfile', {
     firstName: 'Eve',
     lastName: 'Reed',
     email,
     targetUserAccountId,
   });
-  expect(findOrCreateConfirmedAccount(world, email).userAccountId).toBe(targetUserAccountId);
+  expect(findOrCreateConfirmedAccount(world, email).userAccountId).toBe(reply.targetUserAccountId);
 });
 
 it.each([
@@ -257,6 +257,19 @@ it.each([
   },
 );
 
+it('lets both of a couple in if the first of them gets an address of their own', async () => {
+  const { world, ask, enter, family, open } = setUp();
+  const { contact } = await enter(administrator, { name: 'Dan Vale' });
+  await enter(administrator, { name: 'Eve Reed' });
+  const email = 'dan@people.example';
+  const dan = { firstName: 'Dan', lastName: 'Vale', email, targetUserAccountId: contact!.userAccountId };
+  await ask(administrator, 'updateProfile', dan);
+  await open('Eve Reed');
+  await open('Dan Vale', undefined, email);
+  expect(family()).toEqual(['Dan Vale', 'Eve Reed']);
+  expect(world.clubsOf(findOrCreateConfirmedAccount(world, email).userAccountId)).toHaveLength(1);
+});
+
 it('tells the coach who looks after a child, so that the club can remove a stranger', async () => {
   const { world, ask, enter, family, open } = setUp();
   await enter(coach, { name: 'Zoë Vale' });
@@ -273,6 +286,19 @@ it('tells the coach who looks after a child, so that the club can remove a stran
   await ask(administrator, 'updateProfile', zoe);
   await open('Ana Vale', 'no', email);
   expect(family()).toEqual(['Ana Vale', 'Zoë Vale < Ana Vale']);
+});
+
+it.each([
+  ['Sam Reed', true],
+  ['Ana Vale', true],
+  ['Zoë Vale López', false],
+])('tells the coach if %s says “This is me” in the place of a child: %s', async (name, isTold) => {
+  const { world, enter, open } = setUp();
+  await enter(coach, { name: 'Zoë Vale' });
+  await open(name, 'yes');
+  const news = notificationsOf(world).visibleFor(world.personNamed(coach).userAccountId);
+  const message = `The club has entered Zoë Vale, but ${name} has opened`;
+  expect(news.some(({ directMessage }) => directMessage?.message.startsWith(message))).toBe(isTold);
 });
 
 it('never makes the person who imports a list a parent', async () => {

@@ -11,11 +11,12 @@ import { canSignIn, peopleEnteredWithAddressOf } from './entered-people';
 import { addGuardiansToAllTeams } from './joining-team';
 import { removeFromClub } from './leaving-club';
 import { moveMember } from './moving-member';
-import { askToConfirmGuardian, reportFirstGuardian } from './new-guardians';
+import { askToConfirmGuardian } from './new-guardians';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { Contacts, pushMember } from './records';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from './state';
 import { storeAddressFields } from './stored-address';
+import { reportFirstGuardian, reportOtherName } from './wrong-addresses';
 
 // Clubs often enter a child with the address of a parent. So an address says whom the club can reach, and not who the
 // member is. This file decides who is entered, and who they are to the address’s owner.
@@ -105,6 +106,8 @@ export function openClub(session: Session, ownDetails: OwnDetails): boolean {
     // The account may still have the name of the entered person.
     const { firstName, lastName, dob, gender } = ownDetails;
     storePersonalDetails(session, session.member, { firstName, lastName, dob, gender });
+  } else {
+    reportOtherName(session, member, world.personIn(club, member.userAccountId) ?? {}, ownDetails);
   }
   recordClubOpened(session);
   if (canAnswerForOthers) {
@@ -186,9 +189,7 @@ export function handOnPlace(session: Session, removed: Member): void {
   const { world } = session;
   const account = world.accounts.get(removed.userAccountId) as Account;
   const hadOpenedClub = !removed.detailsTypedByClub && account.registered !== -1;
-  const next = peopleReachedThrough(world, removed).find(
-    ({ userAccountId, detailsTypedByClub }) => detailsTypedByClub && !canSignIn(world, userAccountId),
-  );
+  const next = findNextInPlace(world, removed);
   if (hadOpenedClub || !next) return;
 
   const { firstName, lastName, dob } = next.detailsTypedByClub as Account;
@@ -197,6 +198,11 @@ export function handOnPlace(session: Session, removed: Member): void {
   }
   moveToExistingAccount(session, next, account.userAccountId);
 }
+
+const findNextInPlace = (world: World, member: Member): Member | undefined =>
+  peopleReachedThrough(world, member).find(
+    ({ userAccountId, detailsTypedByClub }) => detailsTypedByClub && !canSignIn(world, userAccountId),
+  );
 
 /** Makes the signed-in person the guardian of people whom the club has entered with their address. */
 export function lookAfter(session: Session, dependants: readonly Member[]): void {
@@ -240,11 +246,16 @@ export function moveToNewAddress(
   const { world, club } = session;
   const { userAccountId, detailsTypedByClub } = member;
   const owner = accountWithEmail(world, email.toLowerCase());
-  const isOnStrangersAccount = !!detailsTypedByClub && canSignIn(world, userAccountId);
-  const isInRightPlace = !owner && !isOnStrangersAccount;
+  const isInRightPlace = owner
+    ? owner.userAccountId === userAccountId
+    : !detailsTypedByClub && !findNextInPlace(world, member);
+  if (isInRightPlace) return undefined;
+
   const { kind } = findPlace(session, person, owner);
-  const canMove = kind === 'owner' || kind === 'shared';
-  if (isInRightPlace || !canMove || (owner && wasRemoved(world, club, owner.userAccountId))) return undefined;
+  const isRemoved = !!owner && wasRemoved(world, club, owner.userAccountId);
+  const canMove = !isRemoved && (kind === 'owner' || kind === 'shared');
+  refuseUnless(canMove || !detailsTypedByClub, 'Somebody else has this email address');
+  if (!canMove) return undefined;
 
   const record = detailsTypedByClub ?? (world.accounts.get(userAccountId) as Account);
   const isOwner = kind === 'owner';
@@ -253,20 +264,9 @@ export function moveToNewAddress(
   member.detailsTypedByClub = { ...record, email };
   delete member.invitedAddresses;
   delete member.confirmedAddresses;
-  return moveToExistingAccount(session, member, account.userAccountId);
-}
-
-/**
- * Lets somebody sign in whom the club had entered with another person’s address, as soon as it has typed one of their
- * own.
- */
-export function useOwnAddress({ world }: Session, { userAccountId, detailsTypedByClub }: Member): void {
-  const account = world.accounts.get(userAccountId) as Account;
-  const email = detailsTypedByClub?.email ?? '';
-  const isFree = !!email && !accountWithEmail(world, email.toLowerCase());
-  if (isFree && !canSignIn(world, userAccountId)) {
-    account.email = email;
-  }
+  const movedMember = moveToExistingAccount(session, member, account.userAccountId);
+  handOnPlace(session, member);
+  return movedMember;
 }
 
 /**

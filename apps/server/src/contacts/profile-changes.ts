@@ -17,7 +17,7 @@ import { changeAddress, type MemberProfile } from './address-changes';
 import { isLastAdministrator } from './administrators';
 import { canSignIn } from './entered-people';
 import { moveMember } from './moving-member';
-import { moveToNewAddress, openClub, pushToAdministrators, useOwnAddress } from './opening-club';
+import { moveToNewAddress, openClub, pushToAdministrators } from './opening-club';
 import { storePersonalDetails } from './profiles';
 import { member as openMember } from './record-access';
 import { MemberView, pushMember } from './records';
@@ -91,9 +91,6 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
   const edited = Date.now();
   savePersonalDetails(session, member, update);
   const confirmation = changeSignIn(session, account, { email: update.email.trim() });
-  if (hasNewEmail) {
-    useOwnAddress(session, member);
-  }
   account.edited = edited;
   // The address in the request may belong to the person in whose place the club had entered this one.
   if (!hasNewPlace) {
