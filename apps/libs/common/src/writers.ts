@@ -117,9 +117,10 @@ export const addressWriters: Writers<ContactAddress, 'family' | 'manager' | 'not
   publicationConsent: 'profile',
   requireOptInSeasonId: 'profile',
   optedOutSeasonId: 'profile',
-  fitnessLeagueOptIn: 'profile',
-  fitnessLeagueOptOut: 'profile',
 
+  // A coach mustn't share somebody's health data with the team.
+  fitnessLeagueOptIn: 'family',
+  fitnessLeagueOptOut: 'family',
   stopBrivelMailTimestamp: 'family',
   stopBrivelNewMessageTimestamp: 'family',
   stopBrivelSummaryEmailTimestamp: 'family',

@@ -2,6 +2,7 @@ import { DAY_MS } from '@common/time';
 import type { ContactAddress } from '@common/wire/contacts';
 import { DateTime } from 'luxon';
 import { expect, it } from 'vitest';
+import { labelsOf } from '../contacts/records';
 import { directoryOf } from '../contacts/state';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
@@ -50,4 +51,46 @@ it('assigns steps to the right days after a week abroad, and over a whole year i
   );
   const year = midnights('Pacific/Auckland', 365);
   expect(await found(year, year)).toEqual(year.map((day, index) => [day, index + 1]));
+});
+
+it('shares a child’s steps with its team only while the family agrees, and never its sleep', async () => {
+  const world = new World();
+  const ask = requestSender(world);
+  const { userAccountId } = world.personNamed('Imogen Park');
+  const { addressId, roles } = world.membership('saltmarsh', userAccountId)!;
+  const { teamId } = roles[0]!;
+  const team = labelsOf(world, 'saltmarsh').find(({ contactLabelId }) => contactLabelId === teamId)!;
+  directoryOf(world).labels.set(teamId, { ...team, fitnessLeague: Date.now() });
+  const takesPart = (who: string, isTakingPart: boolean) => {
+    const address = isTakingPart
+      ? { fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }
+      : { fitnessLeagueOptOut: Date.now() };
+    const { addressBookId } = world.clubs.get('saltmarsh')!;
+    const updateFields = { address };
+    return ask(who, 'updateProfile', {
+      addressId,
+      addressBookId,
+      targetUserAccountId: userAccountId,
+      updateFields,
+    });
+  };
+  const activityDate = DateTime.now().startOf('day').toMillis();
+  const summary = [{ sleep: { duration: 25_200_000, calories: 0, distance: 0 } }];
+  const day = { userAccountId, activityDate, finderDate: '', steps: 8000, minutes: 40, calories: 300 };
+  await ask('Imogen Park', 'recordFitnessActivity', {
+    fitnessActivities: [{ ...day, summary, syncTime: 0 }],
+  });
+  const seenBy = async (who: string) => {
+    const request = { activityDates: [activityDate], userAccountIds: [userAccountId] };
+    const { userFitnessActivity } = await ask(who, 'findFitnessActivity', request);
+    return userFitnessActivity[0]?.fitnessActivity.map((activity) => [activity.steps, activity.summary]);
+  };
+
+  await takesPart('Grace Park', true);
+  expect(await seenBy('Grace Park')).toEqual([[8000, summary]]);
+  expect(await seenBy('Umar Campbell')).toEqual([[8000, undefined]]);
+
+  await takesPart('Grace Park', false);
+  await takesPart('Oluwaseun Adébáyò-Fairweather', true).catch(() => undefined);
+  expect(await seenBy('Umar Campbell')).toBeUndefined();
 });
