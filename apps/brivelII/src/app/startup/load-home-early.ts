@@ -4,7 +4,7 @@ import type { SignedIn } from '@common/wire/session';
 import { type EarlyConnection, homePathPattern, socketEndpoint } from '../session/data/ahead';
 import type { SocketRequest } from '../session/data/request-queue';
 import { CLUB_DB } from '../session/data/store/club-database';
-import { endUntilReturn } from '../session/data/store/end-until-return';
+import { beforeSafariFreezesPage, endUntilReturn } from '../session/data/store/safari-freeze';
 import { type Collection, StoreCollection, SyncTimeKey } from '../session/data/store/schema';
 import type { Operation, OperationParameters, StoreRequest } from '../session/data/store/store-messages';
 import { clubOfTab } from '../session/data/tab-club';
@@ -153,8 +153,8 @@ function connectToServer(): EarlyConnection {
   const collectMessage = ({ data }: MessageEvent) => store.messages.push(data);
   store.worker.onmessage = collectMessage;
   const hasAppTakenOverStore = () => store.worker.onmessage !== collectMessage;
-  window.addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
-    if (canPersonReturn && !hasAppTakenOverStore()) {
+  beforeSafariFreezesPage(() => {
+    if (!hasAppTakenOverStore()) {
       endUntilReturn(store.worker);
     }
   });

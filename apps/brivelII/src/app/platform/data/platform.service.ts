@@ -1,5 +1,6 @@
 import { Service } from '@angular/core';
 import { Capacitor } from '@capacitor/core';
+import { isSafari } from './is-safari';
 
 /** The platform that the app runs on. Other services provide the features of the device. */
 @Service()
@@ -13,10 +14,8 @@ export class PlatformService {
   /** Whether the device has Apple's calendar. It opens `webcal:` addresses, and then follows later changes. */
   readonly hasAppleCalendar = /iP(hone|ad|od)|Macintosh/.test(navigator.userAgent);
 
-  /** Whether the browser uses Safari's engine, as all browsers on an iPhone do. It supports other video formats. */
-  readonly isSafari =
-    /iP(hone|ad|od)/.test(navigator.userAgent) ||
-    (/Safari/.test(navigator.userAgent) && !/Chrom(e|ium)|Android/.test(navigator.userAgent));
+  /** Safari supports other video formats. */
+  readonly isSafari = isSafari;
 
   /** Whether the app was opened from the home screen of an iPhone. */
   readonly isOnHomeScreen = (navigator as { standalone?: boolean }).standalone === true;

@@ -5,8 +5,8 @@ import { filter } from 'rxjs';
 import type { EarlyConnection } from '../ahead';
 import type { StorageProblem } from './database';
 import { EarlyCalls } from './early-calls';
-import { endUntilReturn } from './end-until-return';
 import { unpackStoredRows } from './rows';
+import { beforeSafariFreezesPage, endUntilReturn } from './safari-freeze';
 import type {
   Answer,
   Operation,
@@ -63,12 +63,8 @@ export class StoreCalls {
     inject(AppStateService)
       .paused.pipe(filter(Boolean))
       .subscribe(() => this.saveBeforePageCloses());
-    window.addEventListener('pagehide', ({ persisted: canPersonReturn }) => {
-      if (canPersonReturn) {
-        this.pauseStore();
-      }
-      this.saveBeforePageCloses();
-    });
+    beforeSafariFreezesPage(() => this.pauseStore());
+    addEventListener('pagehide', () => this.saveBeforePageCloses());
     addEventListener('pageshow', () => this.store?.postMessage('pageReturned'));
   }
 

@@ -350,12 +350,12 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     await store.updateStore({ collectionName: CONTACTS, row, updateField: 'localPortraitSource' });
   });
 
-  it('saves all waiting changes when the page is hidden', async () => {
+  it('saves all waiting changes when the person leaves the page, even if they may return to it', async () => {
     const store = await start();
     for (const uuid of ['a', 'b', 'c']) {
       void store.updateStore({ collectionName: PERSISTED_WEB_SOCKETS, row: { uuid } as never });
     }
-    dispatchEvent(new Event('pagehide'));
+    dispatchEvent(Object.assign(new Event('pagehide'), { persisted: true }));
     await vi.waitFor(async () => {
       expect(await (await start()).getCollectionData(PERSISTED_WEB_SOCKETS)).toHaveLength(3);
     });
