@@ -2,7 +2,7 @@ import { isCancelled, isExistingEvent, isUpcoming } from './events';
 import { fromMinorUnits, sumAmounts, toMinorUnits } from './money';
 import { ProductType } from './product-type';
 import { DAY_MS } from './time';
-import type { Invoice, InvoiceProduct, ShownSum } from './wire/payments/invoices';
+import type { Invoice, InvoiceItem, InvoiceProduct, ShownSum } from './wire/payments/invoices';
 import type { ClubSeason, Product } from './wire/payments/products';
 
 /** The most instalments that a plan can have. Each of them is a separate invoice. */
@@ -218,6 +218,34 @@ export function isRefundable(invoice: Omit<Invoice, 'unseen'>): boolean {
   const isRefunded = invoice.refundedTimestamp !== -1;
   const wasPaid = isPaymentReceived(invoice) || hasBankPayment(invoice);
   return wasPaid && !isRefunded && !isDonation;
+}
+
+/** A member with an id, or a guest with a name. */
+export interface CoveredPerson {
+  userAccountId: number;
+  name: string;
+}
+
+/**
+ * The people whom an invoice covers. If a parent pays for a single child, the item names nobody, and the invoice itself
+ * belongs to the child.
+ */
+export function coveredPeople(
+  invoice: Pick<Invoice, 'stripeInvoiceItems' | 'creatorId' | 'userAccountId'>,
+): CoveredPerson[] {
+  const hasSingleItem = invoice.stripeInvoiceItems.length === 1;
+  const isForSingleChild = hasSingleItem && invoice.creatorId !== invoice.userAccountId;
+  return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
+    if (userAccountId > 0) return { userAccountId, name: '' };
+    if (isForSingleChild) return { userAccountId: invoice.userAccountId, name: '' };
+    return { userAccountId: 0, name: notes };
+  });
+}
+
+/** The ids of the members who get something with an invoice. Guests have no id, and don’t count as the person who pays. */
+export function coveredMemberIds(invoice: Parameters<typeof coveredPeople>[0]): number[] {
+  if (!invoice.stripeInvoiceItems.length) return [invoice.userAccountId];
+  return coveredPeople(invoice).flatMap(({ userAccountId }) => userAccountId || []);
 }
 
 /**

@@ -37,6 +37,7 @@ import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
+import { announceAdministrator } from './administrator-letters';
 import { isLastAdministrator } from './administrators';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
@@ -260,6 +261,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new MemberView(session);
     const contact = view.contacts.contactOf(member);
     const isDeclinedByRemoval = isWaiting(contact) && !contact.address.waitingData?.declinedById;
+    announceAdministrator(session, contact, undefined);
     const deletedContact = view.show(removeFromClub(session, contact));
     if (isDeclinedByRemoval) {
       withdrawPaymentRequests(userAccountId, session);
@@ -313,7 +315,10 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     );
     refuseUnless(!willBeAdministrator || !member.waiting, 'Please accept them into the club first');
 
+    const { contacts } = new MemberView(session);
+    const contactBefore = contacts.contactOf(member);
     Object.assign(member, { isAdministrator: willBeAdministrator, edited: Date.now() });
+    announceAdministrator(session, contactBefore, contacts.contactOf(member));
     pushMember(session, 'activateUser', member, [userAccountId]);
     return { contact: new MemberView(session).member(member) };
   },

@@ -272,7 +272,7 @@ export class EventView {
       invitee.responseMessage = '';
     }
     const paid = this.session.canActFor(userAccountId)
-      ? this.ticketSalesOf(event)?.paymentTimes.get(userAccountId)
+      ? this.ticketSalesOf(event)?.ownPaymentTimes.get(userAccountId)
       : undefined;
     if (paid !== undefined) {
       invitee.paid = paid;
@@ -357,7 +357,7 @@ export class EventView {
     const isFull = freePlacesLeft(event, invitees) === 0;
     refuseUnless(!isFull, 'Sorry, somebody else has just taken the last place');
 
-    const hasPaid = !!this.ticketSalesOf(event)?.paymentTimes.get(userAccountId);
+    const hasPaid = !!this.ticketSalesOf(event)?.ownPaymentTimes.get(userAccountId);
     refuseUnless(hasPaid || !event.requiresPrepayment, 'The place has to be paid for first');
   }
 

@@ -407,6 +407,43 @@ it('sells no more tickets than there are places', async () => {
   expect(await isDue()).toBe(true);
 });
 
+it('doesn’t take a guest’s ticket for that of the buyer, whose own money was returned', async () => {
+  const { world, ask, id, findProduct } = await setUp();
+  const buyer = 'Wren Ito';
+  const ball = [...calendarOf(world, 'saltmarsh').events.values()].find(
+    ({ title }) => title === 'Winter ball',
+  )!;
+  const { eventFixtureId } = ball;
+  const paidAt = async () => {
+    const { eventFixtures } = await ask(buyer, 'syncEvents', { syncTimestamp: -1 });
+    return eventFixtures.find((event) => event.eventFixtureId === eventFixtureId)?.eventUserStatus?.paid;
+  };
+  const ownTicket = ledgerOf(world)('saltmarsh')
+    .findInvoices()
+    .find((invoice) => invoice.eventFixtureId === eventFixtureId && invoice.userAccountId === id(buyer))!;
+  const { currentStripeInvoiceProductId: stripeInvoiceProductId } = await findProduct('Winter ball ticket');
+  const { stripeInvoices } = await ask(buyer, 'createInvoices', {
+    targetUserAccountId: id(buyer),
+    eventFixtureId,
+    description: '',
+    paymentDueDate: -1,
+    livemode: true,
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId: 0, notes: 'Kim' }],
+  });
+  const collectorId = id(treasurer);
+  await ask(treasurer, 'markCashPayment', {
+    stripeInvoiceId: one(stripeInvoices).stripeInvoiceId,
+    collectorId,
+  });
+  expect(await paidAt()).toBe(ownTicket.paidTimestamp);
+
+  const { stripeInvoiceId } = ownTicket;
+  await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
+  expect(await paidAt()).toBe(0);
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
+  expect(await paidAt()).toBeUndefined();
+});
+
 it('shows everywhere who has paid for a ticket, and then accepts their answer', async () => {
   const { world, ask, id, findProduct } = await setUp();
   const { events } = calendarOf(world, 'saltmarsh');

@@ -20,7 +20,8 @@ import { administrator, setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
 import { type Member, World } from '../world';
 
-// Whoever is affected is told: about their money, their account, or a new guardian of their child.
+// Whoever is affected is told: about their money, their account, their rights as an administrator, or a new guardian of
+// their child.
 
 const club = 'saltmarsh';
 
@@ -111,6 +112,34 @@ it('tells the other administrators if only one person manages the club’s money
   const { oauthUrl } = await ask(administrator, 'oauthUrl');
   paths(world)['POST /outside/accounts/']!({ subpath: oauthUrl.split('/').at(-1), language: 'en' } as never);
   expect(newEmails().map(({ to }) => to)).toContain(world.accounts.get(id(welfareOfficer))!.email);
+});
+
+it.each<[string, Method, object]>([
+  ['ends their rights', 'clubAdmin', { action: 'remove' }],
+  ['gives them fewer rights', 'updateProfile', { clubAccesses: { access: { noClubAdmin: true } } }],
+  [
+    'puts them back into the waiting room',
+    'updateProfile',
+    { acceptedById: 0, waitingData: { registered: 1 } },
+  ],
+  ['deletes them', 'deleteContact', {}],
+])('tells all administrators when one of them adds another, and then %s', async (_, method, fields) => {
+  const { world, id, ask } = await setUpClub();
+  const [second, third] = ['Wren Ito', 'Hamza Osei'];
+  const addressesOf = (...names: string[]) => names.map((name) => world.personNamed(name).email).sort();
+  const targetUserAccountId = id(third);
+  await ask(administrator, 'clubAdmin', { targetUserAccountId: id(second), action: 'add' });
+  const newEmails = watchEmails(world);
+  const expectEmails = (text: string) => {
+    const emails = newEmails().filter((email) => email.text.includes('All administrators get this email'));
+    expect(emails.map(({ to }) => to).sort()).toEqual(addressesOf(administrator, second, third));
+    expect(emails.find(({ to }) => to === addressesOf(third)[0])?.text).toContain(text);
+  };
+  await ask(administrator, 'clubAdmin', { targetUserAccountId, action: 'add' });
+  expectEmails('Gwenllian Prys-Abercrombie has made you an administrator');
+  const changes = method === 'updateProfile' ? { updateFields: { address: fields } } : fields;
+  await ask(administrator, method, { targetUserAccountId, ...changes } as never);
+  expectEmails('You are no longer an administrator');
 });
 
 it('tells a mother each time that her card pays for her grown-up son', () => {

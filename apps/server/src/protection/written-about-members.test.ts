@@ -153,3 +153,28 @@ const succeeds = (request: Promise<unknown>) =>
     () => true,
     () => false,
   );
+
+it.each<[string, Method, object]>([
+  ['reduces it', 'editInvoice', { amount: 90, amountCash: 90 }],
+  ['waives a part', 'recordPartPayment', { existingStripeInvoiceId: -1, amount: 90, clubIncome: -1 }],
+])(
+  'doesn’t tell a coach why a player pays less for the membership, if a treasurer %s',
+  async (_, method, fields) => {
+    const { world, ask } = setUp();
+    const [treasurer, manager, player] = ['Bo Li', 'Maëlle Kowalczyk', 'Urszula Castellanos'];
+    const { userAccountId } = world.personNamed(player);
+    const findMembership = async (reader: string) => {
+      const { paymentsDue } = await ask(reader, 'getPaymentsDue', { userAccountIds: [userAccountId] });
+      return paymentsDue.find(({ invoiceProducts: [product] }) => product?.title === 'Adult membership')!;
+    };
+    const { stripeInvoiceId } = await findMembership(treasurer);
+    await ask(treasurer, method, { stripeInvoiceId, notes: 'Has lost her job', ...fields });
+    for (const reader of [treasurer, player]) {
+      expect(await findMembership(reader)).toMatchObject({
+        amount: 90,
+        notes: expect.stringContaining('lost her job'),
+      });
+    }
+    expect(await findMembership(manager)).toMatchObject({ amount: 90, notes: '' });
+  },
+);

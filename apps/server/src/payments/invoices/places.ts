@@ -1,4 +1,5 @@
 import {
+  coveredMemberIds,
   firstInstalments,
   isCredit,
   isDeferredInvoice,
@@ -55,8 +56,10 @@ function reservesPlace(invoice: StoredInvoice, { world }: ClubContext): boolean 
 /** What was sold for an event. */
 export interface SoldPlaces {
   takenCount: number;
-  /** When each person has paid, by their id. The time is 0 if they still have to pay. */
+  /** When each person has paid, also for a guest, by their id. The time is 0 if they still have to pay. */
   paymentTimes: Map<number, number>;
+  /** When each person’s own place was paid, by their id. The time is 0 if it still has to be paid. */
+  ownPaymentTimes: Map<number, number>;
 }
 
 type PlacesByEvent = Map<number, SoldPlaces>;
@@ -94,6 +97,7 @@ function findOrCreatePlaces(placesByEvent: PlacesByEvent, eventFixtureId: number
   const places = placesByEvent.get(eventFixtureId) ?? {
     takenCount: 0,
     paymentTimes: new Map<number, number>(),
+    ownPaymentTimes: new Map<number, number>(),
   };
   placesByEvent.set(eventFixtureId, places);
   return places;
@@ -137,15 +141,16 @@ function paymentTimeOf(invoice: StoredInvoice): number {
 }
 
 /** Stores when the people on an invoice have paid. If somebody has several invoices, the latest payment counts. */
-function addPaymentTimes({ paymentTimes }: SoldPlaces, invoice: StoredInvoice): void {
-  const { stripeInvoiceItems, userAccountId: payerId } = invoice;
-  const buyerIds = stripeInvoiceItems.map(({ userAccountId }) =>
-    userAccountId > 0 ? userAccountId : payerId,
-  );
-  const personIds = buyerIds.length ? buyerIds : [payerId];
-  for (const id of personIds) {
-    const earlierTime = paymentTimes.get(id) ?? 0;
-    paymentTimes.set(id, Math.max(paymentTimeOf(invoice), earlierTime));
+function addPaymentTimes({ paymentTimes, ownPaymentTimes }: SoldPlaces, invoice: StoredInvoice): void {
+  const addTime = (times: Map<number, number>, id: number) =>
+    times.set(id, Math.max(paymentTimeOf(invoice), times.get(id) ?? 0));
+  const memberIds = coveredMemberIds(invoice);
+  for (const id of memberIds) {
+    addTime(ownPaymentTimes, id);
+  }
+  const hasGuests = invoice.stripeInvoiceItems.length > memberIds.length;
+  for (const id of hasGuests ? [...memberIds, invoice.userAccountId] : memberIds) {
+    addTime(paymentTimes, id);
   }
 }
 

@@ -212,7 +212,7 @@ const teamsAsTreasurer = cachePerRequest((session): ReadonlySet<number> => {
  * The members of all sections of which the signed-in person is the treasurer. Guardians are left out, because they are
  * only on a team for their children.
  */
-function membersAsTreasurer(session: Session): Set<number> {
+const membersAsTreasurer = cachePerRequest((session): ReadonlySet<number> => {
   const teams = teamsAsTreasurer(session);
   if (!teams.size) return new Set();
 
@@ -220,7 +220,7 @@ function membersAsTreasurer(session: Session): Set<number> {
     .members(session.club)
     .filter(({ roles }) => roles.some(({ teamId, name }) => teams.has(teamId) && name !== 'Guardian'));
   return new Set(members.map(({ userAccountId }) => userAccountId));
-}
+});
 
 /**
  * Returns a function that selects the invoices that a treasurer sees in reports. The treasurer of a section only sees
@@ -272,7 +272,19 @@ export function visibleInvoicesFor(session: Session): (invoices: readonly Stored
   return (invoices) => invoices.filter(isVisible).map((invoice) => withoutServerFields(invoice, session));
 }
 
-function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Session): Invoice {
+/**
+ * Whether the signed-in person may read the notes on an invoice. For a membership, these often say why a member pays
+ * less, such as “has lost her job”. So the managers of the member’s teams see the amount, but not the notes.
+ */
+function canReadNotes(invoice: StoredInvoice, session: Session): boolean {
+  const isForMembership = (invoice.creditedTypeId ?? productTypeOf(invoice)) === ProductType.Membership;
+  if (!isForMembership || session.canManagePayments || isForFamily(invoice, session)) return true;
+
+  return buyerIdsOf(invoice).some((id) => membersAsTreasurer(session).has(id));
+}
+
+function withoutServerFields(storedInvoice: StoredInvoice, session: Session): Invoice {
+  const { world, club } = session;
   const {
     unseen,
     paidFrom,
@@ -298,6 +310,9 @@ function withoutServerFields(storedInvoice: StoredInvoice, { world, club }: Sess
   ];
 
   const visibleInvoice: Invoice = invoice;
+  if (!canReadNotes(storedInvoice, session)) {
+    visibleInvoice.notes = '';
+  }
   const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
   if (movedFromId) {
     visibleInvoice.movedFromId = movedFromId;

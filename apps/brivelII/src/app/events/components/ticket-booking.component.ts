@@ -40,7 +40,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isCancelled } from '@common/events';
-import { canWithdrawOrder, chargedAmount } from '@common/invoices';
+import { canWithdrawOrder, chargedAmount, coveredPeople, type CoveredPerson } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -54,8 +54,6 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import {
   type BookingRow,
   bookingRows,
-  coveredPeople,
-  type CoveredPerson,
   type FamilyTicket,
   numberGuests,
   passesOnSale,

@@ -1,3 +1,4 @@
+import { coveredPeople } from '@common/invoices';
 import { ProductType } from '@common/product-type';
 import type { EventFixture } from '@common/wire/events';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
@@ -5,7 +6,6 @@ import type { Product } from '@common/wire/payments/products';
 import { expect, it } from 'vitest';
 import {
   bookingRows,
-  coveredPeople,
   familyTickets,
   numberGuests,
   remainingPlaces,

@@ -1,5 +1,7 @@
 import { getPriceOptions } from '@app/payments/products/data/ordered-options';
 import {
+  coveredPeople,
+  type CoveredPerson,
   firstInstalments,
   isOnSale,
   isOwed,
@@ -18,12 +20,6 @@ export interface FamilyTicket {
   invoice: Invoice;
   status: 'PAID' | 'PENDING' | 'DEFERRED';
   covered: CoveredPerson[];
-}
-
-/** A member with an id, or a guest with a name. */
-export interface CoveredPerson {
-  userAccountId: number;
-  name: string;
 }
 
 export interface TicketState {
@@ -124,20 +120,6 @@ function ticketStatus(invoice: Invoice): FamilyTicket['status'] | undefined {
   if (invoice.goCardlessStatus?.includes('PAID')) return 'PAID';
   if (isPaymentInProgress(invoice)) return 'PENDING';
   return isPaymentExpected(invoice) ? 'DEFERRED' : undefined;
-}
-
-/**
- * The people whom an invoice covers. If a parent pays for a single child, the item names nobody, and the invoice itself
- * belongs to the child.
- */
-export function coveredPeople(invoice: Invoice): CoveredPerson[] {
-  const hasSingleItem = invoice.stripeInvoiceItems.length === 1;
-  const isForSingleChild = hasSingleItem && invoice.creatorId !== invoice.userAccountId;
-  return invoice.stripeInvoiceItems.map(({ userAccountId, notes = '' }: InvoiceItem) => {
-    if (userAccountId > 0) return { userAccountId, name: '' };
-    if (isForSingleChild) return { userAccountId: invoice.userAccountId, name: '' };
-    return { userAccountId: 0, name: notes };
-  });
 }
 
 /** The part of an invoice that is for this person's own place. Other members and guests may be on the same invoice. */

@@ -12,7 +12,14 @@ function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owin
   const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
   const whole = (invoices: Partial<Invoice>[]) =>
     invoices.map(
-      (invoice) => ({ userAccountId: parent, invoiceProducts: [], ...invoice }) as unknown as Invoice,
+      (invoice) =>
+        ({
+          userAccountId: parent,
+          creatorId: parent,
+          invoiceProducts: [],
+          stripeInvoiceItems: [],
+          ...invoice,
+        }) as unknown as Invoice,
     );
   const summary = { paidUserAccountIds: [], owingUserAccountIds: [] };
   const filled = withPayments(users, { ...summary, paidInvoices: whole(paid), owingInvoices: whole(owing) });
@@ -24,6 +31,12 @@ const forChild = { stripeInvoiceItems: [{ userAccountId: child }] as Invoice['st
 it('assigns what a parent pays for a child to the child', () => {
   expect(paymentsOf({ paid: [{ ...forChild, paidTimestamp: 5 }] })).toEqual([undefined, 5]);
   expect(paymentsOf({ owing: [forChild] })).toEqual([undefined, 0]);
+});
+
+it('doesn’t take a guest’s ticket for that of the person who has bought it', () => {
+  const forGuest = { stripeInvoiceItems: [{ userAccountId: 0 }] as Invoice['stripeInvoiceItems'] };
+  expect(paymentsOf({ paid: [{ ...forGuest, paidTimestamp: 5 }] })[0]).toBeUndefined();
+  expect(paymentsOf({ paid: [{ ...forGuest, paidTimestamp: 5 }], owing: [{}] })[0]).toBe(0);
 });
 
 it('counts what was paid or is being collected, but no refunds and fines', () => {

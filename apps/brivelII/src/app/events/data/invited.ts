@@ -1,5 +1,5 @@
 import { canManageWithoutRole, currentResponse, sellsTickets } from '@common/events';
-import { isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
+import { coveredMemberIds, isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
 import { isDeletedMember, isWaiting, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -205,16 +205,11 @@ const isPlacePayment = (invoice: Invoice) => {
 function invoicesByPerson(invoices: readonly Invoice[]): Map<number, Invoice> {
   const invoiceByPerson = new Map<number, Invoice>();
   for (const invoice of invoices) {
-    for (const userAccountId of peoplePaidFor(invoice)) {
+    for (const userAccountId of coveredMemberIds(invoice)) {
       invoiceByPerson.set(userAccountId, invoice);
     }
   }
   return invoiceByPerson;
-}
-
-function peoplePaidFor({ stripeInvoiceItems: items = [], userAccountId: payerId }: Invoice): number[] {
-  if (!items.length) return [payerId];
-  return items.map(({ userAccountId }) => (userAccountId > 0 ? userAccountId : payerId));
 }
 
 /** A person's answer. If they have a ticket, they are coming, even without an answer. */

@@ -21,7 +21,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import { isUpcoming } from '@common/events';
-import { firstInstalments } from '@common/invoices';
+import { coveredPeople, firstInstalments } from '@common/invoices';
 import { sumAmounts } from '@common/money';
 import type { MembershipCheck } from '@common/wire/contacts';
 import type { EventFixture, EventUser } from '@common/wire/events';
@@ -35,7 +35,7 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventProductsService } from '../data/event-products.service';
 import { EventRightsService } from '../data/event-rights.service';
-import { coveredPeople, shareOfInvoice } from '../data/event-tickets';
+import { shareOfInvoice } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
 

@@ -52,7 +52,7 @@ type PriceField = 'cardCost' | 'cashCost';
         rows="2"
         autoGrow
         [label]="'teamPayments.editReason' | translate"
-        [placeholder]="'teamPayments.editReason' | translate"
+        [helperText]="'teamPayments.editReasonReader' | translate"
         [value]="notes()"
         (ionInput)="notes.set($event.detail.value ?? '')"
       />

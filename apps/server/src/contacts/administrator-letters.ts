@@ -1,0 +1,91 @@
+import { fullName, isWaiting } from '@common/members';
+import { canSetUpClub } from '@common/rights';
+import type { Contact } from '@common/wire/contacts';
+import type { Session } from '../handlers';
+import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName } from '../letters';
+import { administratorIdsOf } from './administrators';
+
+interface AdministratorLetter extends RecipientDetails {
+  /** The name of the person who has become an administrator, or no longer is one. */
+  person: string;
+  isAdded: boolean;
+  isAboutReader: boolean;
+  isByReader: boolean;
+  /** The name of the administrator who made the change. Empty if the person resigned. */
+  officer: string;
+}
+
+const administratorLetter: LetterTemplate<AdministratorLetter> = {
+  en: ({ club, name, person, isAdded, isAboutReader, isByReader, officer }) => {
+    const subject = isAboutReader ? 'You are' : `${person} is`;
+    const object = isAboutReader ? 'you' : person;
+    const change = isAdded
+      ? `${officer} has made ${object} an administrator of ${club}. Administrators can see and change everything in the club.`
+      : `${subject} no longer an administrator of ${club}. ${officer ? `${officer} has changed this.` : ''}`;
+    const advice = isByReader
+      ? 'If you didn’t make this change yourself, please tell the committee.'
+      : `If you didn’t expect this change, please talk to ${officer || person} and the committee.`;
+    return {
+      subject: `${club}: ${subject} ${isAdded ? 'now' : 'no longer'} an administrator`,
+      text: [`Hello ${name},`, change.trim(), `All administrators get this email. ${advice}`].join('\n\n'),
+    };
+  },
+  es: ({ club, name, person, isAdded, isAboutReader, isByReader, officer }) => {
+    const role = `la administración de ${club}`;
+    const added = isAboutReader ? `te ha incluido en ${role}` : `ha incluido a ${person} en ${role}`;
+    const removed = isAboutReader
+      ? `Ya no formas parte de ${role}.`
+      : `${person} ya no forma parte de ${role}.`;
+    const change = isAdded
+      ? `${officer} ${added}. Quien administra el club puede ver y cambiar todo.`
+      : `${removed} ${officer ? `El cambio lo ha hecho ${officer}.` : ''}`;
+    const advice = isByReader
+      ? 'Si no has hecho tú este cambio, avisa a la junta.'
+      : `Si no esperabas este cambio, habla con ${officer || person} y con la junta.`;
+    return {
+      subject: `${club}: Cambio en la administración del club`,
+      text: [
+        `Hola, ${name}:`,
+        change.trim(),
+        `Reciben este correo todas las personas que administran el club. ${advice}`,
+      ].join('\n\n'),
+    };
+  },
+};
+
+type RightsHolder = Pick<Contact, 'userAccountId' | 'voucherAdministrator' | 'address'>;
+
+/**
+ * Tells all administrators, and the person themselves, if somebody gets all rights in the club or loses them. Otherwise,
+ * one administrator could lock out the others one by one, and nobody would notice. If the person leaves the club, call
+ * this before, while the club can still write to them.
+ */
+export function announceAdministrator(
+  session: Session,
+  before: RightsHolder,
+  after: RightsHolder | undefined,
+): void {
+  const hasAllRights = (contact: RightsHolder | undefined) =>
+    !!contact && !isWaiting(contact) && canSetUpClub(contact);
+  const isAdded = hasAllRights(after);
+  if (isAdded === hasAllRights(before)) return;
+
+  const { world, club, actingUserId } = session;
+  const { userAccountId } = before;
+  const nameOf = (id: number) => safeName(fullName(world.personIn(club, id) ?? {}));
+  const values = {
+    person: nameOf(userAccountId),
+    officer: actingUserId === userAccountId ? '' : nameOf(actingUserId),
+    isAdded,
+  };
+  // The club is the sender. Otherwise, the officer could first use up the number of letters that one person may send.
+  const sender = { world, club, userId: 0 };
+  const readerIds = new Set([...administratorIdsOf(session), userAccountId]);
+  for (const reader of recipientsOf(sender, readerIds, { allowsTextMessages: true })) {
+    reader.send(administratorLetter, {
+      ...values,
+      isAboutReader: reader.id === userAccountId,
+      isByReader: reader.id === actingUserId,
+    });
+  }
+}
