@@ -657,6 +657,20 @@ it('lists the rescheduled matches in one e-mail', async () => {
   ]);
 });
 
+it('tells people that a match is abandoned while it is played, but not that an old one is cancelled', async () => {
+  const { world, ask, next, change } = setUp();
+  const match = next('Women’s 2nds');
+  const lettersAfterCancelling = async (endDate: number) => {
+    const matchTime = Date.now() - 2 * HOUR_MS;
+    change(match, { startDate: matchTime, matchTime, endDate, cancelledDate: -1 });
+    const before = world.outbox.letters.length;
+    await ask(manager, 'cancelEventFixture', match);
+    return world.outbox.letters.length - before;
+  };
+  expect(await lettersAfterCancelling(Date.now() + HOUR_MS)).toBeGreaterThan(5);
+  expect(await lettersAfterCancelling(Date.now() - HOUR_MS)).toBe(0);
+});
+
 it('reports only once that a match is cancelled or reinstated, even if two managers do so', async () => {
   const { world, ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

@@ -1,5 +1,6 @@
 import {
   canDeleteEvent,
+  hasEnded,
   isCancelled,
   isExistingEvent,
   isPublicEvent,
@@ -12,6 +13,7 @@ import { sumAmounts } from '@common/money';
 import { hasScore, mergeResult, mergeStatistics } from '@common/scores';
 import type { EventFixture, EventsMethods, EventUser, MatchStatistic } from '@common/wire/events';
 import { eventWriters } from '@common/writers';
+import { DateTime } from 'luxon';
 import { isDeepStrictEqual } from 'node:util';
 import { runInBackground } from '../background';
 import { label } from '../contacts/record-access';
@@ -629,7 +631,9 @@ function changeEvent(
   }
   // If two managers cancel an event at the same time, invited people get only one message.
   const hasChanged = isCancelled(event) !== isCancelled(previousEvent);
-  if (news && hasChanged && isUpcoming(event)) {
+  // A match may also be abandoned at half-time, while others are still on their way or wait at home.
+  const startOfToday = +DateTime.now().setZone(session.clubRecord.timezone).startOf('day');
+  if (news && hasChanged && !hasEnded(event, startOfToday)) {
     sendCancellationNews(view, session, event, news);
   }
   pushChangedEvent(view, session, event, previousEvent);

@@ -211,6 +211,18 @@ class Notifications {
     this.markAsRead(isSettledRequest, session);
   }
 
+  /** Corrects notifications about payment requests whose amount was changed. */
+  correctPaymentRequests(
+    club: string,
+    findOwedAmount: (stripeInvoiceId: number) => number | undefined,
+  ): void {
+    for (const { interactionType, stripeInvoice, dravoVoucher } of [...this.listsByUser.values()].flat()) {
+      const isUnpaidRequest = interactionType.name === 'created' && stripeInvoice?.paidTimestamp === -1;
+      if (!isUnpaidRequest || !stripeInvoice.stripeInvoiceId || dravoVoucher?.club !== club) continue;
+      stripeInvoice.amount = findOwedAmount(stripeInvoice.stripeInvoiceId) ?? stripeInvoice.amount;
+    }
+  }
+
   /** Marks notifications as read, also on the person’s devices. */
   private markAsRead(isObsolete: IsObsolete, session: Session): void {
     for (const [userId, list] of this.listsByUser) {

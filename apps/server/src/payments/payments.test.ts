@@ -1660,8 +1660,10 @@ it('tells charged members the amount, and writes to the parents of a child', asy
   const news = notificationsOf(world).visibleFor(id('Noor Haddad')).at(-1);
   const about = { contentType: 'StripeInvoice', dependants: [id('Sami Haddad')] };
   expect(news).toMatchObject({ ...about, viewedMillis: '' });
-  // The notification is marked as read after the payment.
+  // The notification follows the amount, and is marked as read after the payment.
   const { stripeInvoiceId = 0 } = stripeInvoices[0] ?? {};
+  await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 12, amountCash: 12, notes: '' });
+  expect(news?.stripeInvoice?.amount).toBe(12);
   await ask(treasurer, 'markCashPayment', { stripeInvoiceId, collectorId: 0 });
   expect(news?.viewedMillis).toBeTruthy();
 });

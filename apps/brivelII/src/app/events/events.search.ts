@@ -84,8 +84,10 @@ export default [
     words: `
       find helpers for the festival, helpers needed, who helps at the barbecue, helper list, shift plan,
       plan shifts for the bar, rota for the summer party, I need volunteers, assign tasks,
+      who brings the oranges, who brings the snacks, who washes the shirts, wash the kit, laundry rota,
       buscar ayudantes para la fiesta, hacen falta voluntarios, quién ayuda en la barbacoa,
-      lista de ayudantes, plan de turnos, turnos de la barra, repartir tareas
+      lista de ayudantes, plan de turnos, turnos de la barra, repartir tareas,
+      quién trae las naranjas, quién trae la merienda, quién lava las camisetas, lavar la ropa
     `,
   },
   {

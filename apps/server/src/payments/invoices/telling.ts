@@ -146,19 +146,21 @@ export function pushInvoiceChanges(session: Session): void {
   const changedUserIds = ledger?.takeChangedUserIds();
   if (!ledger || !changedUserIds?.size) return;
 
-  removeOutdatedNotifications(ledger, session);
+  updateNotifications(ledger, session);
   session.push('invoicesChanged', {}, findAffectedUserIds(changedUserIds, session));
 }
 
-/** Removes payment reminders for invoices that nobody has to pay any more. */
-function removeOutdatedNotifications(ledger: Ledger, session: Session): void {
+/** Removes payment reminders for invoices that nobody has to pay any more, and corrects changed amounts. */
+function updateNotifications(ledger: Ledger, session: Session): void {
   const notifications = notificationsOf(session.world);
-  const isStillOwed = (stripeInvoiceId: number) => {
+  const findOwedAmount = (stripeInvoiceId: number) => {
     const invoice = ledger.findInvoice(stripeInvoiceId);
-    return !!invoice && isOwed(invoice);
+    return invoice && isOwed(invoice) ? amountDue(invoice) : undefined;
   };
+  const isStillOwed = (stripeInvoiceId: number) => findOwedAmount(stripeInvoiceId) !== undefined;
   notifications.removePaymentReminders(session.club, isStillOwed);
   notifications.markPaymentRequestsAsRead(isStillOwed, session);
+  notifications.correctPaymentRequests(session.club, findOwedAmount);
 }
 
 /** Finds everybody who may see the invoices of these people: their families, and people who collect money. */

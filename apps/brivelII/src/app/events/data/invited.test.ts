@@ -8,7 +8,12 @@ import { isContactPerson, uninvitedManagers, withInvited, withPayments } from '.
 
 const [parent, child] = [1, 2];
 
-function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owing?: Partial<Invoice>[] }) {
+interface Invoices {
+  paid?: Partial<Invoice>[];
+  owing?: Partial<Invoice>[];
+}
+
+function usersWith({ paid = [], owing = [] }: Invoices) {
   const users = [parent, child].map((userAccountId) => ({ userAccountId }) as EventUser);
   const whole = (invoices: Partial<Invoice>[]) =>
     invoices.map(
@@ -22,9 +27,10 @@ function paymentsOf({ paid = [], owing = [] }: { paid?: Partial<Invoice>[]; owin
         }) as unknown as Invoice,
     );
   const summary = { paidUserAccountIds: [], owingUserAccountIds: [] };
-  const filled = withPayments(users, { ...summary, paidInvoices: whole(paid), owingInvoices: whole(owing) });
-  return filled.map((user) => user.paid);
+  return withPayments(users, { ...summary, paidInvoices: whole(paid), owingInvoices: whole(owing) });
 }
+
+const paymentsOf = (invoices: Invoices) => usersWith(invoices).map((user) => user.paid);
 
 const forChild = { stripeInvoiceItems: [{ userAccountId: child }] as Invoice['stripeInvoiceItems'] };
 
@@ -34,9 +40,13 @@ it('assigns what a parent pays for a child to the child', () => {
 });
 
 it('doesn’t take a guest’s ticket for that of the person who has bought it', () => {
-  const forGuest = { stripeInvoiceItems: [{ userAccountId: 0 }] as Invoice['stripeInvoiceItems'] };
+  const forGuest = {
+    stripeInvoiceItems: [{ userAccountId: 0, notes: 'Ada' }] as Invoice['stripeInvoiceItems'],
+  };
   expect(paymentsOf({ paid: [{ ...forGuest, paidTimestamp: 5 }] })[0]).toBeUndefined();
   expect(paymentsOf({ paid: [{ ...forGuest, paidTimestamp: 5 }], owing: [{}] })[0]).toBe(0);
+  const paidGuests = usersWith({ paid: [forGuest], owing: [forGuest] }).map((user) => user.paidGuests);
+  expect(paidGuests).toEqual([['Ada'], []]);
 });
 
 it('counts what was paid or is being collected, but no refunds and fines', () => {

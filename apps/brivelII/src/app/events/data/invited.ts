@@ -1,5 +1,11 @@
 import { canManageWithoutRole, currentResponse, sellsTickets } from '@common/events';
-import { coveredMemberIds, isCredit, isDeferredInvoice, isPaymentExpected } from '@common/invoices';
+import {
+  coveredMemberIds,
+  coveredPeople,
+  isCredit,
+  isDeferredInvoice,
+  isPaymentExpected,
+} from '@common/invoices';
 import { isDeletedMember, isWaiting, managerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -162,7 +168,17 @@ export function withPayments(users: readonly EventUser[], summary: EventInvoiceS
     beingCollected: invoicesByPerson(owingInvoices.filter(isPaymentExpected)),
     unpaid: invoicesByPerson(owingInvoices.filter((invoice) => !isPaymentExpected(invoice))),
   };
-  return users.map((user) => withPayment(user, invoices));
+  return users.map((user) => ({
+    ...withPayment(user, invoices),
+    paidGuests: guestsPaidBy(user.userAccountId, paidInvoices),
+  }));
+}
+
+function guestsPaidBy(payerId: number, paidInvoices: readonly Invoice[]): string[] {
+  return paidInvoices
+    .filter(({ userAccountId }) => userAccountId === payerId)
+    .flatMap(coveredPeople)
+    .flatMap(({ userAccountId, name }) => (userAccountId ? [] : name || []));
 }
 
 /** The invoices for places in an event, by the person who gets the place. */

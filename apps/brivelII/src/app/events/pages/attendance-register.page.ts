@@ -452,14 +452,15 @@ export class AttendanceRegisterPage extends ModalScreen<void> {
     await this.navigation.navigateBack(`/app/events/${eventPage}/${this.eventFixtureId()}`);
   }
 
-  /** What was paid for the place, with the reason for a reduced price, for example "£3.00 Junior". */
+  /** What was paid for the place, with the reason for a reduced price and guests, for example "£3.00 Junior + Ann". */
   protected paymentDetail(invitee: EventUser): string {
     const invoicePart = invitee.paidInvoice && invoicePartFor(invitee.paidInvoice, invitee.userAccountId);
     const concession = invoicePart?.invoiceProducts[0]?.concession?.concessionType ?? '';
     const isStillOwed = !!invitee.unPaidInvoice || this.isPaidAutomatically(invitee);
     const amount =
       invoicePart && !isStillOwed ? this.money.format(chargedAmount(invoicePart), invoicePart.currency) : '';
-    return `${amount} ${concession}`.trim();
+    const guests = (invitee.paidGuests ?? []).map((name) => `+ ${name}`);
+    return [amount, concession, ...guests].filter(Boolean).join(' ');
   }
 
   /** Whether somebody is coming or present, but has no ticket. */

@@ -182,6 +182,7 @@ const phrases = {
     pickTeam: print team sheet; imprimir la convocatoria
     documents: DBS check; certificado de delitos
     findHelpers: find helpers for the barbecue; shifts for the bar; buscar voluntarios para la fiesta; turnos de la barra
+    findHelpers: who brings the oranges; who washes the shirts; quién lava las camisetas
     attendanceReport: who keeps missing sessions
     makeCoach: sustituto entrenador
     pickTeam: short a player
