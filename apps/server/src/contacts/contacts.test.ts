@@ -981,6 +981,34 @@ it('corrects swapped names if people are deleted and imported again', async () =
   expect(ava).toMatchObject({ firstName: 'AVA', lastName: 'SMITH', dob: '03/04/2012' });
 });
 
+it('adds nobody twice whose new phone number belongs to somebody in another club', async () => {
+  const { world, ask, otters: contactLabelId } = setUp();
+  const numbers = ['+447911000001', '+447911000002', '+447911000003'];
+  for (const number of numbers.slice(1)) {
+    world.addAccount({
+      firstName: 'Eve',
+      lastName: 'Reed',
+      email: '',
+      mobiles: [{ number, mobileVerified: true }],
+    });
+  }
+  const person = { firstName: 'Ivy', lastName: 'Marsden', email: 'ivy@list.example', delayInvite: true };
+  const bringIn = (mobileNumber: string) =>
+    ask(administrator, 'inviteUser', {
+      ...person,
+      mobileNumber,
+      emailUser: true,
+      contactLabelId,
+      clubRoleId: 1,
+    });
+  // On the account of the number’s owner, the club’s own record contains the address.
+  for (const [firstNumber, newNumber] of [numbers, numbers.slice(1)] as [string, string][]) {
+    const { contact } = (await bringIn(firstNumber)) as { contact: Contact };
+    expect(await bringIn(newNumber)).toEqual({ message: 'Ivy is already part of this club' });
+    await ask(administrator, 'deleteContact', { targetUserAccountId: contact.userAccountId });
+  }
+});
+
 it('creates no past answers, invoices or event replies for an invited person', async () => {
   const { world, ask, otters: contactLabelId } = setUp();
   const person = { firstName: 'Leo', lastName: 'Ruiz', email: 'leo@mail.example', emailUser: true };

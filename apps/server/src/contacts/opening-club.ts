@@ -4,7 +4,12 @@ import { refuseUnless, type Session } from '../handlers';
 import { wasRemoved } from '../protection/removed-people';
 import { removeTextAnswers } from '../registration/questions';
 import { isEnteredByClub } from '../registration/team-requests';
-import { accountWithEmail, addressesAndNumbersOf, isGuardianConfirmedByOtherClub } from '../sign-up/accounts';
+import {
+  accountWithEmail,
+  addressesAndNumbersOf,
+  isGuardianConfirmedByOtherClub,
+  plainPhoneNumber,
+} from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { administratorIdsOf } from './administrators';
 import { canSignIn, peopleEnteredWithAddressOf } from './entered-people';
@@ -36,16 +41,24 @@ export interface PlaceInClub {
   member?: Member;
 }
 
+/** What a club enters about a new person. */
+interface EnteredDetails extends Described {
+  email?: string;
+  mobileNumber?: string;
+}
+
 /** Decides where a new person belongs. `owner` is the account with their address or number. */
-export function findPlace(session: Session, person: Described, owner: Account | undefined): PlaceInClub {
+export function findPlace(session: Session, person: EnteredDetails, owner: Account | undefined): PlaceInClub {
   const { world, club, userId, rights } = session;
   const member = owner && world.membership(club, owner.userAccountId);
-  if (!member) return { kind: 'owner' };
-
-  const namesake = peopleReachedThrough(world, member).find(({ userAccountId }) =>
+  const relatives = member ? peopleReachedThrough(world, member) : [];
+  // A member’s new phone number may still belong to a stranger’s account. Their email address then shows who they are.
+  const reachedMembers = [...relatives, ...membersWithDetails(session, person)];
+  const namesake = reachedMembers.find(({ userAccountId }) =>
     mayBeSamePerson(world.personIn(club, userAccountId) ?? {}, person),
   );
   if (namesake) return { kind: 'known', member: namesake };
+  if (!member) return { kind: 'owner' };
   if (isEnteredByClub(world, member)) return { kind: 'shared', member };
   // People who import a list type their own address for children who have none.
   if (owner.userAccountId === userId) return { kind: 'unreachable', member };
@@ -61,12 +74,30 @@ export function findPlace(session: Session, person: Described, owner: Account | 
 
 /** A member, their dependants, and everybody else whom the club has entered with the same address or number. */
 function peopleReachedThrough(world: World, { club, userAccountId }: Member): Member[] {
-  const addressesOf = (person: Account | undefined) => (person ? addressesAndNumbersOf(person) : []);
-  const ownAddresses = addressesOf(world.accounts.get(userAccountId));
-  return world.members(club).filter(({ userAccountId: id, guardianIds }) => {
-    const isFamily = id === userAccountId || guardianIds.includes(userAccountId);
-    return isFamily || addressesOf(world.personIn(club, id)).some((one) => ownAddresses.includes(one));
+  const account = world.accounts.get(userAccountId);
+  const ownAddresses = account ? addressesAndNumbersOf(account) : [];
+  return world.members(club).filter((member) => {
+    const isFamily = member.userAccountId === userAccountId || member.guardianIds.includes(userAccountId);
+    return isFamily || isReachedWith(world, member, ownAddresses);
   });
+}
+
+/** The members whom the club reaches with this email address or phone number. */
+function membersWithDetails(
+  { world, club }: Session,
+  { email = '', mobileNumber = '' }: EnteredDetails,
+): Member[] {
+  const addresses = [email.trim().toLowerCase(), plainPhoneNumber(mobileNumber)].filter(Boolean);
+  return world.members(club).filter((member) => isReachedWith(world, member, addresses));
+}
+
+function isReachedWith(
+  world: World,
+  { club, userAccountId }: Member,
+  addressesAndNumbers: readonly string[],
+): boolean {
+  const person = world.personIn(club, userAccountId);
+  return !!person && addressesAndNumbersOf(person).some((one) => addressesAndNumbers.includes(one));
 }
 
 /** What people say about themselves when they open a club for the first time. */

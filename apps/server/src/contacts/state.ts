@@ -72,7 +72,7 @@ export const directoryOf = areaState((world: World): Directory => {
   }
   setUpMonthlyPayments(world, directory);
   addNewDemoMembers(world);
-  appointCommunicationsOfficer(world, directory);
+  appointSocialMediaOfficer(world, directory);
   joinFitnessLeague(world, directory);
   appointWebmasters(world, directory);
   return directory;
@@ -218,12 +218,12 @@ function addNewDemoMembers(world: World): void {
 }
 
 /** Makes a demo member responsible for the club’s social media. */
-function appointCommunicationsOfficer(world: World, directory: Directory): void {
+function appointSocialMediaOfficer(world: World, directory: Directory): void {
   const member = findDemoMember(world, 'Maëlle Kowalczyk');
   if (!member) return;
 
   changeDemoAddress(directory, member, {
-    clubAccesses: { title: 'Communications', roleRef: 'commsOfficer', access: { socialMedia: true } },
+    clubAccesses: { title: 'Communications', access: { socialMedia: true } },
   });
 }
 

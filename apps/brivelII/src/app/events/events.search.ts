@@ -101,10 +101,11 @@ export default [
       call off, no training tonight, pitch is frozen, waterlogged pitch, fog, rain off, postpone,
       delete an event, abandon, cancel tonight’s training, cancelled, training doesn’t take place,
       training won’t happen, no training, training is off, no practice today, bad weather, storm, snow,
-      cancel an event, tell everybody that training is cancelled,
+      cancel an event, tell everybody that training is cancelled, cancel several events, ground is closed,
+      hall is closed,
       suspender, anular, no hay entrenamiento, campo inundado, niebla, lluvia, aplazar,
       borrar un evento, no hay entreno, se suspende, mal tiempo, nieve, tormenta,
-      avisar de que no hay entrenamiento
+      avisar de que no hay entrenamiento, campo cerrado, pabellón cerrado, cancelar varios eventos
     `,
   },
   {

@@ -158,9 +158,10 @@ export default [
     isHelp: true,
     words: `
       invoice for a sponsor, receipt for a sponsor, sponsor money, sponsor payment, bill a company,
-      invoice a company, sponsorship income, charge a sponsor,
+      invoice a company, sponsorship income, charge a sponsor, company name on an invoice, employer pays,
+      invoice for an employer,
       factura para un patrocinador, recibo para un patrocinador, dinero del patrocinador,
-      cobrar a un patrocinador, facturar a una empresa, pago del patrocinador
+      cobrar a un patrocinador, facturar a una empresa, pago del patrocinador, factura a nombre de una empresa
     `,
   },
   {

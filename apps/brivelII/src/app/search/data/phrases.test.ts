@@ -134,6 +134,7 @@ const phrases = {
   `,
   treasurer: `
     sponsorMoney: invoice for a sponsor; receipt for sponsor; factura para un patrocinador
+    sponsorMoney: company name on invoice; employer pays half; factura a nombre de la empresa
     chargePlayers: whip round; collect a fiver off the ladies
     paymentReports: income this month; how much money came in; ingresos del mes; list for the accountant
     paymentReports: vat report; which payout belongs to which payments; find a payment from last season
@@ -198,6 +199,7 @@ const phrases = {
     changeEvent: move match to sunday; change kick off time; cambiar la hora del partido; reschedule a game
     changeEvent: new time; wrong venue; cambiar de día el partido; edit event; match postponed to sunday
     changeEvent: change location of match
+    cancelEvent: ground closed; the hall is closed for two weeks; campo cerrado
     cancelEvent: cancel training; call off the match; suspender el partido; pitch is waterlogged
     enterResult: enter the score; who scored; add goals; poner el resultado; man of the match; goals
     enterResult: we won 3-1; result; final score; scorers; player of the match; apuntar goles; match score
