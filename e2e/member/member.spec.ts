@@ -273,9 +273,13 @@ test('an administrator invites a boy with a new address who can’t read his old
     .find(({ userAccountId: id }) => world.personIn('saltmarsh', id)?.email === 'sami.new@club.example')!;
   markAsSelfRegistered(world, newMember);
   newMember.edited = Date.now();
-  await page.goto(`/app/contacts/open/${oldId}`);
-  await detail(page).getByRole('button', { name: 'Delete member' }).click();
-  await expect(page.getByText('another profile with this name (sami.new@club.example)')).toBeVisible();
+  // Until the app has loaded the change, it doesn’t know yet that the boy has joined.
+  await expect(async () => {
+    await page.goto(`/app/contacts/open/${oldId}`);
+    await detail(page).getByRole('button', { name: 'Delete member' }).click();
+    const question = page.getByText('another profile with this name (sami.new@club.example)');
+    await expect(question).toBeVisible({ timeout: 3000 });
+  }).toPass();
   await page.getByRole('button', { name: 'It’s the same person' }).click();
   await expect(page.getByText('Member deleted')).toBeVisible();
 
