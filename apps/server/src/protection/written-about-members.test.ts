@@ -178,3 +178,21 @@ it.each<[string, Method, object]>([
     expect(await findMembership(manager)).toMatchObject({ amount: 90, notes: '' });
   },
 );
+
+it('doesn’t tell a coach what a treasurer writes when she asks for a membership', async () => {
+  const { world, ask } = setUp();
+  const [treasurer, manager] = ['Bo Li', 'Maëlle Kowalczyk'];
+  const { userAccountId } = world.personNamed('Urszula Castellanos');
+  const findDues = async (reader: string) =>
+    (await ask(reader, 'getPaymentsDue', { userAccountIds: [userAccountId] })).paymentsDue;
+  const membership = (await findDues(treasurer)).find(
+    ({ invoiceProducts: [product] }) => product?.title === 'Adult membership',
+  )!;
+  const [{ stripeInvoiceProductId = 0 } = {}] = membership.invoiceProducts;
+  await ask(treasurer, 'createInvoices', {
+    targetUserAccountId: userAccountId,
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Has lost her job' }],
+  });
+  expect(JSON.stringify(await findDues(treasurer))).toContain('lost her job');
+  expect(JSON.stringify(await findDues(manager))).not.toContain('lost her job');
+});

@@ -312,6 +312,7 @@ function withoutServerFields(storedInvoice: StoredInvoice, session: Session): In
   const visibleInvoice: Invoice = invoice;
   if (!canReadNotes(storedInvoice, session)) {
     visibleInvoice.notes = '';
+    visibleInvoice.stripeInvoiceItems = invoice.stripeInvoiceItems.map((item) => ({ ...item, notes: '' }));
   }
   const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
   if (movedFromId) {
