@@ -18,14 +18,32 @@ export class ChatGuardians {
     return [...new Set([...userIds, ...guardianIds])];
   }
 
+  /** Whether somebody needs protection as a child. It is enough if either the family or the club says so. */
   isChild(club: string, userAccountId: number): boolean {
-    const { world } = this;
-    // The club may have typed the birthday of somebody who hasn’t opened it yet.
-    const records = [world.accounts.get(userAccountId), world.familyRecordOf(club, userAccountId)];
-    const knownAges = records.map((record) => ageOf(record?.dob)).filter((age) => age !== 'Unknown');
-    if (knownAges.length) return knownAges.some((age) => !isAdult(age));
+    const ages = this.knownAgesOf(club, userAccountId);
+    if (ages.length) return ages.some((age) => !isAdult(age));
 
     return this.guardianIdsReadingAlong(club, userAccountId, { isByChoice: true }).length > 0;
+  }
+
+  /**
+   * Whether the family or the club says that somebody is an adult. Then this person can’t write to children as a child
+   * may, even if the other says that they are one.
+   */
+  isSaidToBeAdult(club: string, userAccountId: number): boolean {
+    return this.knownAgesOf(club, userAccountId).some(isAdult);
+  }
+
+  private knownAgesOf(club: string, userAccountId: number): number[] {
+    const { world } = this;
+    const records = [
+      world.accounts.get(userAccountId),
+      // The club may have typed the birthday of somebody who hasn’t opened it yet.
+      world.familyRecordOf(club, userAccountId),
+      // A 14-year-old may have joined as an adult, and the club may have corrected this since.
+      world.personIn(club, userAccountId),
+    ];
+    return records.map((record) => ageOf(record?.dob)).filter((age) => age !== 'Unknown');
   }
 
   /** Whether somebody is in a conversation because they are the guardian of a child in it. */

@@ -188,6 +188,31 @@ export class Chats {
   }
 
   /**
+   * Removes the guardians of a child who has left a group of children. They were there only to read along with the child.
+   * If adults take part in the group as well, the guardians may have been chosen themselves, and stay.
+   */
+  removeGuardiansOfFormerMember(chat: Chat, childId: number): void {
+    const { club, record } = chat;
+    const guardianIds = this.guardians
+      .guardianIdsReadingAlong(club, childId, { isByChoice: true })
+      .filter((id) => id !== record.creatorId);
+    const isForChildren = chat.members
+      .filter((member) => isInConversation(member) && !guardianIds.includes(member.userAccountId))
+      .every(
+        ({ userAccountId: id }) =>
+          this.guardians.isChild(club, id) || this.guardians.isNeededGuardian(chat, id),
+      );
+    if (!isForChildren) return;
+
+    for (const guardianId of guardianIds) {
+      const guardian = findMember(chat, guardianId);
+      if (guardian) {
+        this.removeUnlessNeeded(chat, guardian);
+      }
+    }
+  }
+
+  /**
    * Adds a member to the chats of the teams that they have joined, and removes them from the chats of the teams that
    * they have left. Nobody can join or leave such a chat without the team.
    */

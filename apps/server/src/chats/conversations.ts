@@ -114,6 +114,7 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     const isLeavingThemselves = member.userAccountId === session.userId;
     refuseUnless(isLeavingThemselves || canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
     chats.removeMember(chat, member);
+    chats.removeGuardiansOfFormerMember(chat, member.userAccountId);
     return { conversationUser: withoutPrivateMarks(member) };
   }),
 

@@ -2,12 +2,14 @@ import type { Method, Reply, Request } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
 import { requestSender } from '../testing/asking';
 import { inboxReader } from '../testing/inbox';
+import { registrationPerson, sendRegistration } from '../testing/registration';
 import { completeRequest } from '../testing/whole';
 import { World } from '../world';
 
 const SECRET = 'Come alone';
 const said = { message: SECRET, sentLocal: 5, attachments: [], quotedMessageId: -1 };
 const group = { localId: 1, title: 'Us', image: '', labels: null, conversationType: 'Group' } as const;
+const administrator = 'Gwenllian Prys-Abercrombie';
 const [child, adult, coach] = ['Íñigo Etxeberria', 'Tomasz Quill', 'Oluwaseun Adébáyò-Fairweather'] as const;
 
 /** Íñigo is 11, and his parents aren’t in the club. Oluwaseun is his coach. Tomasz is 19 and in no team. */
@@ -75,6 +77,14 @@ const ways: Record<string, (story: Story, name: string) => Promise<unknown>> = {
     await ask(name, 'updateProfile', profile).catch(() => undefined);
     await write(name, await openChat(name, child));
   },
+  'in a chat, after a manager has changed their birthday to that of a child': async (story, name) => {
+    const { id, ask, openChat, write } = story;
+    await ask(administrator, 'updateProfile', {
+      targetUserAccountId: id(name),
+      updateFields: { dob: '1/2/2015' },
+    });
+    await write(name, await openChat(name, child));
+  },
   'in a private discussion about a post': ({ comment }, name) => comment(name, child),
 };
 
@@ -105,11 +115,10 @@ it('lets a coach notify the whole team, but no child whose parents aren’t in t
 describe('and honest people can still write', () => {
   it('a child begins a chat, for example with an officer, who can answer', async () => {
     const { openChat, write, hasReceived } = setUp();
-    const officer = 'Gwenllian Prys-Abercrombie';
-    const chat = await openChat(child, officer);
-    await expect(write(officer, chat)).rejects.toThrow('under 18');
+    const chat = await openChat(child, administrator);
+    await expect(write(administrator, chat)).rejects.toThrow('under 18');
     await write(child, chat, 'Can I talk to you?');
-    await write(officer, chat);
+    await write(administrator, chat);
     expect(hasReceived(child, SECRET)).toBe(true);
   });
 
@@ -148,6 +157,20 @@ describe('and honest people can still write', () => {
   });
 });
 
+it.each([
+  ['leaves a group of children together with her son', [], false],
+  ['stays in a group with other adults when her son leaves', [coach], true],
+])('a mother %s', async (_, adults, staysInGroup) => {
+  const { id, ask, startGroup, write, hasReceived } = setUp();
+  const chat = await startGroup(child, 'Sami Haddad', 'Imogen Park', ...adults);
+  await write(child, chat, 'Who comes to my party?');
+  expect(hasReceived('Noor Haddad', 'Who comes to my party?')).toBe(true);
+  await ask(child, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Sami Haddad') });
+  await write(child, chat);
+  expect(hasReceived('Noor Haddad', SECRET)).toBe(staysInGroup);
+  expect(hasReceived('Grace Park', SECRET)).toBe(true);
+});
+
 it('a mother reads what a coach has written to her son and then deleted, but not in the chat of a team', async () => {
   const { world, ask, openChat, startGroup, comment } = setUp();
   const teamId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
@@ -175,6 +198,36 @@ it('a mother reads what a coach has written to her son and then deleted, but not
     JSON.stringify(await ask(name, 'syncNewsfeed', { syncTimestamp: -1 })).includes(SECRET),
   );
   expect(await Promise.all(readers)).toEqual([true, false]);
+});
+
+it('protects a boy who has joined as an adult, as soon as the club corrects his birthday and he names his mother', async () => {
+  const { world, id, ask, openChat, write, hasReceived } = setUp();
+  const boy = world.personNamed(child);
+  const birthday = `1/1/${new Date().getFullYear() - 14}`;
+  const correctBirthday = (name: string) =>
+    ask(administrator, 'updateProfile', { targetUserAccountId: id(name), updateFields: { dob: birthday } });
+  const nameMother = (name: string, firstName: string) => {
+    const { firstName: ownName, lastName, email, userAccountId } = world.personNamed(name);
+    const player = registrationPerson(ownName, lastName, birthday, { email, userAccountId });
+    const mother = registrationPerson(firstName, lastName, '', { email: `${firstName}@people.example` });
+    const { guardians } = sendRegistration(world, { players: [player], guardians: [mother] }, userAccountId);
+    delete world.membership('saltmarsh', guardians[0]!.userAccountId)!.waiting;
+  };
+  boy.dob = '1/2/2000';
+  await write(adult, await openChat(adult, child), 'Welcome');
+  expect(hasReceived(child, 'Welcome')).toBe(true);
+
+  await correctBirthday(child);
+  await expect(openChat(adult, child).then((chat) => write(adult, chat))).rejects.toThrow(
+    'Íñigo is under 18',
+  );
+  nameMother(child, 'Ane');
+  await write(adult, await openChat(adult, child));
+  expect(hasReceived('Ane Etxeberria', SECRET)).toBe(true);
+
+  // Nobody becomes a child without the club.
+  nameMother(adult, 'Ewa');
+  expect(world.personNamed(adult).dob).not.toBe(birthday);
 });
 
 it('tells the administrators if a member takes the name of a coach', async () => {

@@ -27,7 +27,8 @@ export function refuseToBeAloneWithChild(
 ): void {
   const chats = chatsOf(world);
   const isChild = (id: number) => chats.guardians.isChild(club, id);
-  if (club === support.club || isChild(userId)) return;
+  const isWriterChild = isChild(userId) && !chats.guardians.isSaidToBeAdult(club, userId);
+  if (club === support.club || isWriterChild) return;
 
   const otherIds = readerIds.filter((id) => id !== userId);
   const isOwnChild = (id: number) =>

@@ -1,5 +1,5 @@
 import { countries } from '@common/countries';
-import { ageOf, guardianIdsOf, isAdult } from '@common/members';
+import { ageOf, guardianIdsOf, isAdult, normalisedBirthday } from '@common/members';
 import type { ServerOnly } from '@common/visibility';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveRequest } from '@common/wire/registration';
@@ -107,7 +107,30 @@ export class FamilyAccounts {
     if (canEditParents) {
       this.accountsWithEditableParents.add(account);
     }
+    if (this.admitsToBeingChild(account, person)) {
+      account.dob = person.dateOfBirth;
+    }
     return fillEmptyFields(this.world, account, person);
+  }
+
+  /**
+   * Whether somebody who joined as an adult now names a guardian, after all their clubs have corrected their birthday to
+   * that of a child. From then on, they are a child everywhere. Neither they nor a club can decide this alone.
+   */
+  private admitsToBeingChild({ userAccountId, dob }: Account, person: RegistrationPerson): boolean {
+    const { guardians, players } = this.form;
+    const index = players.indexOf(person);
+    const namesGuardian =
+      index >= 0 && guardians.length > 0 && guardians.every(({ plays }) => plays !== index);
+    const birthday = normalisedBirthday(person.dateOfBirth);
+    const becomesChild = isAdult(ageOf(dob)) && !isAdult(ageOf(person.dateOfBirth));
+    if (!namesGuardian || !becomesChild) return false;
+
+    const memberships = this.world.openedMembershipsOf(userAccountId);
+    return (
+      memberships.length > 0 &&
+      memberships.every(({ correctedDetails }) => normalisedBirthday(correctedDetails?.dob) === birthday)
+    );
   }
 
   /** If the sender has no right to use a child’s existing account, finds or creates another account for the child. */
