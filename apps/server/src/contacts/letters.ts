@@ -159,15 +159,17 @@ Si ya no puedes leer tus ${isEmail ? 'SMS' : 'correos'}, un administrador de tu 
     }),
   } satisfies LetterTemplate<{ address: string }>,
   confirmChange: {
-    en: ({ club, change, link, childName }) => ({
+    en: ({ requester, club, change, link, childName }) => ({
       subject: `Please confirm ${childName ? `the new details of ${childName}` : 'your new details'}`,
-      text: `${club} wants to change how ${childName ? `${childName} signs` : 'you sign'} in. ${signInChangeTexts.en(change)}\n\nIf this is right, please confirm it here: ${link}`,
+      text: `${requester ? `${requester} from ${club}` : club} wants to change how ${childName ? `${childName} signs` : 'you sign'} in. ${signInChangeTexts.en(change)}\n\nIf this is right, please confirm it here: ${link}`,
     }),
-    es: ({ club, change, link, childName }) => ({
+    es: ({ requester, club, change, link, childName }) => ({
       subject: `Confirma ${childName ? `los nuevos datos de ${childName}` : 'tus nuevos datos'}`,
-      text: `${club} quiere cambiar con qué ${childName ? `entra ${childName}` : 'entras'} en la app. ${signInChangeTexts.es(change)}\n\nSi es correcto, confírmalo aquí: ${link}`,
+      text: `${requester ? `${requester}, de ${club},` : club} quiere cambiar con qué ${childName ? `entra ${childName}` : 'entras'} en la app. ${signInChangeTexts.es(change)}\n\nSi es correcto, confírmalo aquí: ${link}`,
     }),
   } satisfies LetterTemplate<{
+    /** Who wants the change. Empty if this person isn’t signed in, because then it could be anybody. */
+    requester: string;
     club: string;
     change: VisibleSignInChange;
     link: string;

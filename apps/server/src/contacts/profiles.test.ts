@@ -143,6 +143,9 @@ it('asks members before their proven address changes, even if an administrator n
     const wish = { ...profile, targetUserAccountId: bo.userAccountId };
     expect(await ask('Tomasz Quill', 'updateProfile', wish)).toMatchObject({ toConfirm: true });
     expect(bo.email).toBe(email);
-    expect(world.outbox.letters.at(-1)?.to).toBe(email);
+    const question = world.outbox.letters.at(-1);
+    expect(question?.to).toBe(email);
+    // Otherwise, they would think that the club wants it.
+    expect(question?.text).toMatch(/^Tomasz Quill from Saltmarsh Athletic wants to change how /);
   }
 });

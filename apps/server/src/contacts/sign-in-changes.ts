@@ -1,4 +1,4 @@
-import { ageOf, isAdult, isYoungChild } from '@common/members';
+import { ageOf, fullName, isAdult, isYoungChild } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { ContactsMethods, SignInConsent } from '@common/wire/contacts';
@@ -156,10 +156,13 @@ function askToConfirmChange(
   changes: SignInDetails,
   { who, addresses }: ConfirmingPeople,
 ): void {
-  const { world, clubRecord } = session;
+  const { world, club, clubRecord, userId, pass } = session;
+  const requester = pass ? undefined : world.personIn(club, userId);
   const areFormerParents = who === 'formerParents';
   const createLetter = signInLetters.confirmChange[websiteLanguage(clubRecord)];
   const letter = createLetter({
+    // A former partner may ask for the change. In the club’s name alone, people would agree to it.
+    requester: requester ? safeName(fullName(requester)) : '',
     club: safeName(clubRecord.title),
     change: describeChange({ ...changes, isHidden: areFormerParents }),
     link: createConfirmationLink(world, account, 'changeByClub', changes, areFormerParents),

@@ -966,6 +966,21 @@ it('tells a parent when the other one changes their child’s answer, and nobody
   expect(after.others).toEqual([]);
 });
 
+it('tells adults when a former partner changes their answer', async () => {
+  const { world, ask, id, next } = setUp();
+  const match = next('Women’s 2nds');
+  world.membership('saltmarsh', id(player))!.namedGuardianIds.push(id('Bo Li'));
+  await ask(player, 'respondToEvent', answer(match, id(player)));
+  await ask('Bo Li', 'respondToEvent', { ...answer(match, id(player)), responseType: 'No' });
+  const textsOf = async (reader: string) => {
+    const { unviewedNotifications = [] } = await ask(reader, 'unviewedNotifications', {});
+    return unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+  };
+  const news = expect.stringContaining('your answer is now “No” (changed by Bo Li)');
+  expect(await textsOf(player)).toContainEqual(news);
+  expect(await textsOf('Bo Li')).not.toContainEqual(news);
+});
+
 it('tells parents when a coach changes their child’s answer', async () => {
   const { ask, id, next } = setUp();
   const match = next('Under 12 Otters');
@@ -1547,13 +1562,16 @@ it.each(['leaves the team', 'only plays there'])(
     const { ask, id, next, world, change: alter, team } = setUp();
     const administrator = 'Gwenllian Prys-Abercrombie';
     const [training, other] = [next('Under 12 Otters', 'Training'), next('Women’s 2nds')];
+    const playedMatch = next('Under 12 Otters');
     for (const event of [training, other]) {
       alter(event, { creatorId: id(coach) });
     }
-    const { eventFixtureId } = training;
+    const lastMonth = Date.now() - 30 * DAY_MS;
+    alter(playedMatch, { creatorId: id(coach), startDate: lastMonth, matchTime: lastMonth });
     const fields = { localId: 1, sendPrompts: false, updateFields: { title: 'Run' } };
-    const save = () => ask(coach, 'saveEvent', { eventFixtureId, ...fields });
-    await save();
+    const save = ({ eventFixtureId }: StoredEvent) => ask(coach, 'saveEvent', { eventFixtureId, ...fields });
+    await save(training);
+    await save(playedMatch);
     const { roles } = world.membership('saltmarsh', id(coach))!;
     const { addressLabelId, teamId } = roles.find((role) => role.teamId === team('Under 12 Otters'))!;
     const who = { targetUserId: id(coach), contactLabelId: teamId };
@@ -1562,7 +1580,8 @@ it.each(['leaves the team', 'only plays there'])(
     } else {
       await ask(administrator, 'labelUser', { ...who, clubRoleId: 1, sendNotifications: false });
     }
-    await expect(save()).rejects.toThrow();
+    await expect(save(training)).rejects.toThrow();
+    await expect(save(playedMatch)).rejects.toThrow();
     const { events } = calendarOf(world, 'saltmarsh');
     const creators = [training, other].map((event) => events.get(event.eventFixtureId)?.creatorId);
     expect(creators).toEqual([0, id(coach)]);

@@ -30,12 +30,7 @@ import {
   removeFromCalendars,
   userIdsWithEvent,
 } from './events';
-import {
-  notifyFamilyOfChangedAnswer,
-  notifyOfAnswer,
-  notifyOfDutyLater,
-  removeEventQuestions,
-} from './reminders';
+import { notifyOfAnswer, notifyOfChangedAnswer, notifyOfDutyLater, removeEventQuestions } from './reminders';
 import { isEventManager, sendableEvent, type StoredEvent, withEditedDate } from './state';
 import { announceSelectionLater, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -91,7 +86,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
     }
     if (isNewsForFamily(session, event, invitee, responseType)) {
-      notifyFamilyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
+      notifyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
     }
     const changedInvitee: EventUser = {
       ...invitee,

@@ -209,25 +209,25 @@ export const playerLeftText: Record<Language, (name: string, title: string) => s
   es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
 };
 
-/** The parts of the text that tells a family about a changed answer. */
+/** The parts of the text that tells a member or a child’s guardian about a changed answer. */
 interface ChangedAnswer {
   title: string;
-  /** The child whom the answer is for. */
-  child: string;
+  /** The child whom the answer is for. Undefined if it is the reader’s own answer. */
+  name?: string;
   changedBy: string;
   /** Null if the answer was deleted. */
   answer: ResponseType | null;
 }
 
-/** Tells a child’s family that somebody has changed the child’s answer to an invitation. */
+/** Tells a member or a child’s guardian that somebody else has changed the member’s answer to an invitation. */
 export const changedAnswerText: Record<Language, (change: ChangedAnswer) => string> = {
-  en: ({ title, child, changedBy, answer }) => {
+  en: ({ title, name, changedBy, answer }) => {
     const news = answer ? `is now “${answer}”` : 'has been deleted';
-    return `${eventNames.en(title)}: ${child}’s answer ${news} (changed by ${changedBy}).`;
+    return `${eventNames.en(title)}: ${name ? `${name}’s` : 'your'} answer ${news} (changed by ${changedBy}).`;
   },
-  es: ({ title, child, changedBy, answer }) => {
+  es: ({ title, name, changedBy, answer }) => {
     const news = answer ? `ahora es «${spanishAnswers[answer]}»` : 'se ha borrado';
-    return `${eventNames.es(title)}: la respuesta de ${child} ${news} (cambio de ${changedBy}).`;
+    return `${eventNames.es(title)}: ${name ? `la respuesta de ${name}` : 'tu respuesta'} ${news} (cambio de ${changedBy}).`;
   },
 };
 const spanishAnswers: Record<ResponseType, string> = { Yes: 'Sí', No: 'No', Maybe: 'Quizás' };

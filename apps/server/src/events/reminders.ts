@@ -263,29 +263,30 @@ export function notifyOfAnswer(
 }
 
 /**
- * Notifies a child’s family that somebody has changed the child’s answer. If it was one of the parents, or a coach whom
- * one of them has called, the other parent may not know. The notification comes from the club, so it also reaches a
- * parent who has blocked the other one.
+ * Notifies a member, and a child’s guardians, that somebody else has changed the member’s answer. If it was one of the
+ * parents, or a coach whom one of them has called, the other parent may not know. An adult’s former partner may still
+ * answer for them. The notification comes from the club, so it also reaches people who have blocked each other.
  */
-export function notifyFamilyOfChangedAnswer(
+export function notifyOfChangedAnswer(
   { world, club, clubRecord, actingUserId }: Session,
   event: StoredEvent,
-  childId: number,
+  memberId: number,
   answer: EventUser['responseType'],
 ): void {
   const formatter = LocaleFormatter.of(clubRecord);
-  const text = changedAnswerText[formatter.language]({
+  const change = {
     title: `${event.title} (${formatter.day(event.startDate, 'weekday')})`,
-    child: safeName(world.personIn(club, childId)?.firstName ?? ''),
     changedBy: safeName(fullName(world.personIn(club, actingUserId) ?? {})),
     answer,
-  });
+  };
+  const memberName = safeName(world.personIn(club, memberId)?.firstName ?? '');
   const clubAsSender = { world, club, userId: 0 };
-  for (const reader of recipientsOf(clubAsSender, [childId])) {
-    const isGuardian = reader.dependantIds.length > 0;
-    if (isGuardian && reader.id !== actingUserId) {
-      reader.notify('edited', contentAboutEvent(event, text));
-    }
+  for (const reader of recipientsOf(clubAsSender, [memberId])) {
+    if (reader.id === actingUserId) continue;
+
+    const name = reader.id === memberId ? undefined : memberName;
+    const text = changedAnswerText[formatter.language]({ ...change, name });
+    reader.notify('edited', contentAboutEvent(event, text));
   }
 }
 

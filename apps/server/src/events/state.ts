@@ -430,14 +430,17 @@ export function pushUpdatedInvitees(
   world.push('pushEventUpdate', club, { eventFixture: sendableEvent(event) }, receiverIds);
 }
 
-/** Removes a member who no longer manages a team from the events that they have created for this team. */
+/**
+ * Removes a member who no longer manages a team as the creator of its events. This includes past events, because a
+ * dismissed coach could otherwise delete the season’s matches and results.
+ */
 export function removeCreatorFromTeamEvents(
   calendar: Calendar,
   { userAccountId }: Member,
   teamId: number,
 ): void {
   const { world, club } = calendar;
-  for (const event of calendar.futureEvents) {
+  for (const event of calendar.events.values()) {
     const { creatorId, contactLabelIds } = event;
     const isOwnEventOfTeam = creatorId === userAccountId && contactLabelIds.includes(teamId);
     const managesEventTeam = () => contactLabelIds.some((id) => world.canManageTeam(club, userAccountId, id));
