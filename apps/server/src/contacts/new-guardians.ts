@@ -8,6 +8,7 @@ import {
   type Sender,
   sendLetter,
 } from '../letters';
+import { mayNeedGuardian } from '../sign-up/accounts';
 import type { Member } from '../world';
 import { administratorIdsOf } from './administrators';
 
@@ -26,6 +27,18 @@ const newGuardianLetter: LetterTemplate<{ guardian: string; child: string } & Re
   }),
 };
 
+/** For adults who can sign in. Their guardians can’t read their chats. */
+const adultsGuardianLetter: LetterTemplate<{ guardian: string } & RecipientDetails> = {
+  en: ({ guardian, club }) => ({
+    subject: `${guardian} can now act for you`,
+    text: `In ${club}, ${guardian} can now see your profile with your medical information, and reply and pay for you. If you’d rather they couldn’t, please ask an administrator to remove them.`,
+  }),
+  es: ({ guardian, club }) => ({
+    subject: `${guardian} ya puede actuar por ti`,
+    text: `En ${club}, ${guardian} ya puede ver tu perfil con tus datos médicos, y responder y pagar por ti. Si no lo quieres, pide a un administrador que lo cambie.`,
+  }),
+};
+
 /**
  * Tells a child and its other guardians that somebody counts as its guardian from now on. They may know of a reason why
  * this person mustn’t be its guardian.
@@ -41,11 +54,13 @@ export function reportNewGuardian(sender: Sender, child: Member, guardianId: num
     guardian: safeName(fullName(person)),
     child: safeName(world.personIn(club, child.userAccountId)?.firstName ?? ''),
   };
+  const record = world.familyRecordOf(club, child.userAccountId);
+  const letter = record && !mayNeedGuardian(record) ? adultsGuardianLetter : newGuardianLetter;
   const readers = recipientsOf(sender, [child.userAccountId]).filter(
     ({ id }) => id !== guardianId && id !== senderId,
   );
   for (const reader of readers) {
-    reader.send(newGuardianLetter, names);
+    reader.send(letter, names);
   }
 }
 

@@ -147,6 +147,22 @@ it('tells the child’s other guardians of a new one, who joins the child’s te
   expect(karim.email).not.toBe(noor.email);
 });
 
+it('tells adults what their new guardian can do, which isn’t to read their chats', async () => {
+  const { world, ask, noor } = setUp();
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const partner = { firstName: 'Rob', lastName: 'Vale', email: 'rob@people.example' };
+  const { userAccountId: guardianUserId } = world.addAccount(partner);
+  world.joinClub(club, guardianUserId);
+  const link = { guardianUserId, dependantUserId: noor.userAccountId };
+  await ask(administrator, 'addUserRelation', { ...link, guardian: true, relationshipType: 'Partner' });
+  await vi.advanceTimersByTimeAsync(10_000);
+  const letters = world.outbox.letters.filter(({ subject }) => subject.startsWith('Rob Vale'));
+  expect(letters.map(({ to }) => to)).toEqual([noor.email]);
+  expect(letters[0]?.text).toContain('reply and pay for you');
+  expect(letters[0]?.text).not.toContain('chats');
+});
+
 it('removes a guardian from the club and from the child’s groups, unless they have another reason to be there', async () => {
   const { world, child, sami, noor, karim, member, accept, remove } = setUp();
   await accept();
