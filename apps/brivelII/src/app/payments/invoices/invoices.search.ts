@@ -165,6 +165,19 @@ export default [
     `,
   },
   {
+    name: 'clubExpenses',
+    icon: 'wallet-outline',
+    needs: ['canManagePayments'],
+    isHelp: true,
+    askInstead: 'treasurer',
+    words: `
+      expenses, reimburse a coach, pay the referee, referee fee, paid out of my own pocket, club spending,
+      what the club spends, petrol money, travel expenses, pay a coach, club bills, petty cash,
+      gastos, pagar al árbitro, reembolsar a un entrenador, pagado de su bolsillo, gastos de viaje,
+      gastos del club, pagar a un entrenador, facturas del club, caja chica
+    `,
+  },
+  {
     name: 'reducePrice',
     icon: 'pricetag-outline',
     opens: { appPath: '/app/teamPayments/individuals/-1' },

@@ -13,10 +13,11 @@ export default [
       create a product, sell shirts, what does it cost, season ticket, pass, set the price, new price,
       create membership, types of membership, add a jacket to the shop, sell jackets,
       sell club clothing, shop, season fee, price list, adult membership and child membership, product,
-      discount for siblings,
+      discount for siblings, early bird discount, early booking price, cheaper until a certain day,
       precio de la cuota, cambiar el precio, vender una cuota, cuota nueva, cuota infantil,
       cuota familiar, descuento para hermanos, precio de estudiante, vender camisetas, abono,
-      poner precio, lista de precios, crear cuota, tipos de cuota, vender chaquetas, artículos, producto
+      poner precio, lista de precios, crear cuota, tipos de cuota, vender chaquetas, artículos, producto,
+      descuento por reserva anticipada
     `,
   },
   {

@@ -135,6 +135,7 @@ const phrases = {
   treasurer: `
     sponsorMoney: invoice for a sponsor; receipt for sponsor; factura para un patrocinador
     sponsorMoney: company name on invoice; employer pays half; factura a nombre de la empresa
+    clubExpenses: expenses; pay back a coach who paid the referee; gastos del árbitro
     chargePlayers: whip round; collect a fiver off the ladies
     paymentReports: income this month; how much money came in; ingresos del mes; list for the accountant
     paymentReports: vat report; which payout belongs to which payments; find a payment from last season
