@@ -24,11 +24,11 @@ export default [
       married name, change email, wrong birthday, correct my date of birth, update my details,
       login number, edit profile, change mobile, phone lost, new sim, new phone, update address,
       new surname, can’t log in with the old number, mistake in my birthday, change date of birth,
-      correct my data, login with another number,
+      correct my data, login with another number, nickname,
       móvil nuevo, he perdido el móvil, me he mudado, nueva dirección, cambiar el correo,
       fecha de nacimiento mal, corregir mis datos, cambiar de número, editar perfil, teléfono nuevo,
       perdí el móvil, nueva tarjeta sim, cambiar apellidos, error en mi fecha de nacimiento,
-      cambiar mis datos
+      cambiar mis datos, apodo
     `,
   },
   {

@@ -289,7 +289,7 @@ const phrases = {
     changeDetails: change my phone number; new email address; cambiar mi teléfono; i moved house
     changeDetails: i lost my phone; chnage my number; new mobile; change email; edit my profile
     changeDetails: update address; nuevo correo; change login number; new phone; cambiar número
-    changeDetails: my phone number has changed
+    changeDetails: my phone number has changed; nickname; change my name; cambiar mi nombre; apodo
     fewerNotifications: too many notifications; no notifications at night; quitar notificaciones
     fewerNotifications: stop notifications; notifications; mute at night; stop alerts
     fewerNotifications: silenciar notificaciones; less notifications; only match notifications
@@ -314,7 +314,7 @@ const phrases = {
     whoRunsClub: who is the treasurer; treasurer; wrong bill; quién es el presidente; who can i ask
     whoRunsClub: contact the club; who is responsible; chairman; invoice is wrong; contacto del tesorero
     whoRunsClub: secretary; write to treasurer; my bill is wrong; escribir al tesorero
-    whoRunsClub: wrong amount on my invoice
+    whoRunsClub: wrong amount on my invoice; expenses; gastos
     comingOfAge: i am 18 now; turned 18; my mother reads my messages; mis padres lo ven todo
     myStats: my goals; how many matches did i play; mis goles; my statistics; goals i scored; partidos jugados
     myStats: own goals and matches; how many goals do I have; mis partidos y goles
