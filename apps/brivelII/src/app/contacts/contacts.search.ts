@@ -27,10 +27,10 @@ export default [
       volunteer, question about my payment, responsible person, contact person, chair, chairwoman,
       club president, club office, management, board members, head of the club, who is responsible,
       help from the club, bill is wrong, invoice is wrong, complain, talk to the treasurer,
-      email the treasurer, I want to help, offer my help, whom to ask, expenses,
+      email the treasurer, I want to help, offer my help, whom to ask,
       tesorero, secretario, presidente, directiva, administradores, quién manda, contactar con el club,
       factura equivocada, queja, ofrecer ayuda, voluntario, persona de contacto, responsable del club,
-      oficina, presidencia, la factura está mal, quiero ayudar, a quién pregunto, gastos,
+      oficina, presidencia, la factura está mal, quiero ayudar, a quién pregunto,
       hablar con el tesorero, escribir al tesorero
     `,
   },

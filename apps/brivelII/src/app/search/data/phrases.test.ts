@@ -314,7 +314,8 @@ const phrases = {
     whoRunsClub: who is the treasurer; treasurer; wrong bill; quién es el presidente; who can i ask
     whoRunsClub: contact the club; who is responsible; chairman; invoice is wrong; contacto del tesorero
     whoRunsClub: secretary; write to treasurer; my bill is wrong; escribir al tesorero
-    whoRunsClub: wrong amount on my invoice; expenses; gastos
+    whoRunsClub: wrong amount on my invoice
+    clubExpenses: expenses; gastos; i paid out of my own pocket
     comingOfAge: i am 18 now; turned 18; my mother reads my messages; mis padres lo ven todo
     myStats: my goals; how many matches did i play; mis goles; my statistics; goals i scored; partidos jugados
     myStats: own goals and matches; how many goals do I have; mis partidos y goles
