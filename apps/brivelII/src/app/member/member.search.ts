@@ -188,7 +188,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
-      substitute coach, stand-in coach, somebody covers for me, admin for one section, admin for juniors, entrenador sustituto, suplente del entrenador, relevo,
+      substitute coach, stand-in coach, somebody covers for me, admin for one section, admin for juniors,
+      coach is ill, coach is sick, entrenador sustituto, suplente del entrenador, relevo, entrenador enfermo,
       assistant coach, new coach, team manager, somebody else runs the team,
       on holiday and leave the team to somebody, hand over the team, head of juniors, section manager,
       captain, share the work, deputy, second coach, responsible for a section, responsible for juniors,

@@ -238,7 +238,7 @@ const phrases = {
     makeCoach: add an assistant coach; somebody else looks after my team while i’m on holiday
     makeCoach: entrenador ayudante; share my team with a co-coach; substitute coach; co-trainer
     makeCoach: my assistant needs access; segundo entrenador; assistant; add second coach; holiday replacement
-    makeCoach: me voy de vacaciones y dejo el equipo a otro
+    makeCoach: me voy de vacaciones y dejo el equipo a otro; coach is ill; el entrenador está enfermo
     documents or media or newPost: share photos; upload photos of the tournament; subir fotos del torneo
     documents or media or newPost: where do i put team pictures; pictures; tournament photos; album
     documents or media or newPost: fotos del equipo; share tournament photos; photos for parents
