@@ -355,7 +355,7 @@ const phrases = {
     photoConsent: under 18 photo rules; fotos de menores
     darkMode: dark mode; modo oscuro
     documents: insurance; seguro
-    answerEvent: poorly; permision slip; tea hut rota; tuck shop rota
+    answerEvent: poorly; my son comes late to training; mi hija llega tarde al entrenamiento; permision slip; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
     childLeaves: my son leaves the club at the end of the season
