@@ -109,6 +109,31 @@ test('a parent pays several invoices at once, and reads which one to pay directl
   expect(ledger.findInvoices((one) => one.paidTimestamp === -1)).toHaveLength(1);
 });
 
+test('a member who pays with a new card reads that it will be saved, and can delete it afterwards', async ({
+  pageOf,
+  server,
+}) => {
+  clear(server.world);
+  ask(server.world, 'Match fee', ['Dai Delacroix']);
+  const page = await pageOf('Dai Delacroix', 'saltmarsh');
+  await page.goto('/app/payments');
+  await page.getByRole('button', { name: 'Pay now' }).click();
+  await page.locator('ion-action-sheet').getByRole('button', { name: 'By card', exact: true }).click();
+  const cardEntry = page.locator('app-card-entry');
+  await expect(cardEntry).toContainText('This card will be saved for your next payments');
+  await cardEntry.getByLabel('Card number').fill('4242424242424242');
+  await cardEntry.getByLabel('Expiry date').fill('0340');
+  await cardEntry.getByLabel('Security code').fill('123');
+  await cardEntry.getByRole('button', { name: /^Pay £/ }).click();
+  await expect(page.getByText('You have nothing to pay')).toBeVisible();
+
+  await page.getByRole('button', { name: 'Payment methods' }).click();
+  await page.locator('app-saved-cards').getByText('4242').click();
+  await page.getByRole('button', { name: 'Delete card' }).click();
+  await page.locator('ion-alert').getByRole('button', { name: 'Delete' }).click();
+  await expect(page.locator('app-saved-cards').getByText('4242')).toHaveCount(0);
+});
+
 test('a parent whose card is refused adds another card and pays with it', async ({ page, server }) => {
   const { world } = server;
   clear(world);
