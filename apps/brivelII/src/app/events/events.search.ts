@@ -51,6 +51,7 @@ export default [
       holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
       long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
       break from training, pause, on leave, absence, absent for a longer time,
+      not on Thursdays, away every week,
       vacaciones, ausente varias semanas, de viaje, fuera un mes, lesionado, lesión larga,
       en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso
     `,

@@ -276,7 +276,9 @@ const phrases = {
     answerEvent or calendar: say yes to sunday; decir que no al sábado
     away: on holiday for three weeks; i’m away in july; me voy de vacaciones; out for a month; vacation
     away: gone for 2 weeks; abroad; fuera de vacaciones; absent three weeks; I’m not here in august
-    away: fuera tres semanas
+    away: fuera tres semanas; not on thursdays; i can’t on thursdays any more; no puedo los jueves
+    away: can’t come on Tuesdays; can’t make mondays
+    calendar: what’s on friday; thursday; qué hay el martes
     myPayments: pay my membership; what do i owe; pagar la cuota; pay my fees; open payments; fee; pay money
     myPayments: pay club; open invoice; pagar; pay the bill; pay everything; pay with card; pay open invoices
     myPayments: pagar todo con tarjeta; social membership; pay social membership; cuota social

@@ -10,6 +10,7 @@ cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
 training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos
+monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
@@ -154,6 +155,7 @@ roll
 papers
 entre
 mal
+sabe, saber
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
