@@ -205,8 +205,9 @@ function findRemovedConfirmedAddresses(world: World, account: Account, changes: 
 }
 
 /**
- * Finds the people who have to confirm a change: the account’s owner, or else the parents. For a young child, the parents are asked first, because somebody else may read the messages to the child’s address. Former
- * guardians are only asked if there is nobody else.
+ * Finds the people who have to confirm a change: the account’s owner, or else the parents. For a young child, the parents
+ * are asked first, because somebody else may read the messages to the child’s address. Former guardians are only asked if
+ * there is nobody else.
  */
 function findConfirmingPeople({ world, userId }: Session, account: Account): ConfirmingPeople {
   const findOthers = (userIds: readonly number[]) =>

@@ -18,6 +18,7 @@ import { TranslatePipe } from '@ngx-translate/core';
   styles: `
     :host {
       display: grid;
+      grid-template-columns: minmax(0, 1fr);
       gap: var(--space-3);
       padding: var(--space-3) var(--space-4) var(--space-4);
     }

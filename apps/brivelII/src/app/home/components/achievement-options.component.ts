@@ -26,6 +26,7 @@ import type { AchievementChoice } from '../home.screens';
   styles: `
     :host {
       display: grid;
+      grid-template-columns: minmax(0, 1fr);
       gap: var(--space-2);
       padding: var(--space-4);
     }

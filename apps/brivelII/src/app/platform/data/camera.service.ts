@@ -2,6 +2,7 @@ import { inject, Service } from '@angular/core';
 import { Observable } from 'rxjs';
 import { AlertsService } from './alerts.service';
 import { PlatformService } from './platform.service';
+import { isCancellation } from './user-facing-error';
 
 export interface FilePickerOptions {
   /** The allowed file types, written as for a file input: "image/*,video/*". */
@@ -100,7 +101,13 @@ export class CameraService {
       field.addEventListener('cancel', () => resolve([]), { once: true });
     });
     const openPicker = async () => openFilePicker(field);
-    await this.alerts.runInTap('platform.chooseFile', undefined, 'platform.chooseFileNow', openPicker);
+    try {
+      await this.alerts.runInTap('platform.chooseFile', undefined, 'platform.chooseFileNow', openPicker);
+    } catch (error) {
+      if (isCancellation(error)) return [];
+
+      throw error;
+    }
     return chosenFiles;
   }
 }
