@@ -7,14 +7,14 @@
  */
 export const synonyms = `
 cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
-training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar
+training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar, lesson, lessons, class, classes, clase, clases
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos
 monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
-pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan, abonar
+pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan, abonar, pays, payer, payers, paga, pagas, pagada, pagadas, pagando, paguen
 unpaid, not paid, hasnt paid, havent paid, didnt pay, owe, owes, owing, owed, debt, debts, debtor, arrears, outstanding, sin pagar, no ha pagado, no han pagado, no pagan, deber, debe, deben, debo, deuda, deudas, moroso, morosos, impagado, impagados
 bill, bills, invoice, invoices, factura, facturas
 receipt, receipts, proof of payment, recibo, recibos, justificante, comprobante
@@ -35,7 +35,7 @@ squad, squads, lineup, line up, starting eleven, starting 11, starting xi, first
 pick, choose, select, selection, elegir, escoger, seleccionar, convocar
 group, groups, grupo, grupos
 section, sections, department, division, sección, secciones
-venue, venues, pitch, pitches, ground, grounds, field, fields, court, courts, stadium, location, campo, campos, pista, pabellón, sede, instalación, instalaciones, lugar, lugares, cancha
+venue, venues, pitch, pitches, ground, grounds, field, fields, court, courts, stadium, location, campo, campos, pista, pabellón, sede, instalación, instalaciones, lugar, lugares, cancha, hall, halls, gym, gyms, gimnasio, polideportivo
 address, addresses, dirección, direcciones, domicilio
 directions, route, get there, how to get, map, way, cómo llegar, cómo se llega, ruta, mapa, camino
 phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono, celular, número de teléfono
@@ -56,7 +56,7 @@ remind, reminder, reminders, chase, chasing, nudge, recordar, recordatorio, reco
 overdue, late payment, late payers, vencido, atrasado, retrasado
 result, results, score, scores, scoreline, resultado, resultados, marcador, tanteo
 goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
-statistics, statistic, stats, numbers, figures, estadística, estadísticas, números
+statistics, statistic, stats, figures, estadística, estadísticas
 photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
 video, videos, film, vídeo, vídeos
 injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada
@@ -83,7 +83,7 @@ bank, banco, bancaria
 card, cards, tarjeta, tarjetas
 direct debit, direct debits, standing order, domiciliación, domiciliar, recibo domiciliado
 discount, discounts, reduction, reduced, concession, concessions, cheaper, descuento, descuentos, rebaja, reducido, más barato
-hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro
+hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro, expensive, caro, cara
 tax, taxes, vat, iva, impuesto, impuestos
 accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
 income, revenue, earnings, takings, ingresos
@@ -98,7 +98,7 @@ administrator, administrators, admin, admins, administrador, administradora, adm
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
-leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir
 block, blocking, bloquear
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
@@ -115,12 +115,13 @@ duplicate, duplicates, duplicated, twice, double, duplicado, duplicada, dos vece
 trial, taster, try out, tries out, trying out, try training, prueba, probar
 standings, league table, ranking, clasificación, tabla de la liga
 committee, board, directiva, junta, junta directiva
-meeting, agm, annual meeting, reunión, asamblea, junta general
+meeting, meetings, agm, annual meeting, reunión, reuniones, asamblea, junta general
+meet, meeting point, meeting place, punto de encuentro, quedar, quedamos
 newsletter, circular, announcement, boletín, comunicado
 help, tutorial, instructions, ayuda, instrucciones
 article, articles, news story, artículo, noticia
 report, reports, informe, informes
-crest, badge, logo, emblem, escudo, emblema
+crest, badge, logo, emblem, escudo, emblema, logos
 colour, colours, color, colors, colores
 check in, checkin, checked in, check ins, registro de entrada
 code, codes, código, códigos
@@ -147,6 +148,25 @@ country, país
 end, fin, final
 rota, rotas, shift, shifts, turno, turnos
 instagram, insta, facebook, tiktok, social media, redes sociales
+number, numbers, número, números
+date, dates, fecha, fechas
+data, datos
+car, cars, coche, coches
+letter, letters, carta, cartas
+minutes, acta, actas
+signature, signatures, signed, firma, firmas, firmar
+undo, revert, deshacer
+organise, organiser, organising, organize, organizer, organizar
+together, juntos, juntas
+receive, received, recibir, recibe, recibido
+food, comida
+comment, comments, comentario, comentarios
+install, instalar
+turn, turned
+under
+banner
+ticker
+state
 due
 set
 log
@@ -171,7 +191,8 @@ see view show find look looking search check go going let lets know put give tak
 tonight today tomorrow yesterday week weekend monday tuesday wednesday thursday friday saturday sunday
 el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo cuando cuándo donde dónde quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
-quiero quiere quisiera queremos puedo puede podemos poder necesito necesita debería gustaría voy va ir no ya muy más este esta estos estas ese esa eso esto
+quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
+debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto
 ver mirar encontrar buscar saber poner
 january february march april may june july august september october november december
 enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
