@@ -18,6 +18,7 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      dm, send a photo to the team, enviar una foto al equipo,
       send a message, write to the coach, contact the manager, talk to somebody, text my trainer,
       message my team, new group, ask the coach a question, whatsapp, tell the coach, tell both coaches,
       contact, contact coach, tell my trainer, write to somebody, new chat, send a text,
@@ -76,6 +77,20 @@ export default [
     `,
   },
   {
+    name: 'askTeam',
+    icon: 'cube-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      lost jacket, lost my boots, lost property, lost and found, left my bag at training, forgot my
+      water bottle, found a shirt, wrong jacket, somebody took my jacket, sell my old boots, second
+      hand, used kit, give away, does anybody have spare shin pads, borrow, swap boots, marketplace,
+      perdió la chaqueta, he perdido las botas, objetos perdidos, se dejó la mochila, olvidó la botella,
+      encontré una camiseta, se llevó otra chaqueta, vender botas usadas, segunda mano, regalar ropa,
+      prestar, mercadillo
+    `,
+  },
+  {
     name: 'muteChat',
     icon: 'volume-mute-outline',
     opens: { appPath: '/app/chats' },
@@ -94,6 +109,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      creepy message, weird message, strange messages, mensaje raro,
       bullying, harassment, somebody bothers me, abuse, safeguarding, unwanted messages,
       complaint about a member, block a person, insult, somebody annoys me, someone annoys me, bully,
       stalker, unwanted contact, someone is mean, feel unsafe, stop somebody from writing to me,
@@ -117,11 +133,25 @@ export default [
     `,
   },
   {
+    name: 'deleteMessage',
+    icon: 'trash-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      delete a message, unsend a message, take back a message, wrong chat, sent to the wrong person,
+      edit a message, remove what I wrote,
+      borrar un mensaje, eliminar mensaje, mensaje equivocado, me equivoqué de chat, retirar un mensaje,
+      editar un mensaje
+    `,
+  },
+  {
     name: 'readReceipts',
     icon: 'checkmark-done-outline',
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      did the coach get my message, has the coach read it, did my message arrive, ha leído mi mensaje, le ha
+      llegado mi mensaje,
       read receipt, has seen my message, blue ticks, did they read it, seen, has everyone read it,
       who saw my message,
       quién ha visto mi mensaje, leído, confirmación de lectura, visto, lo han leído todos

@@ -8,6 +8,7 @@ export default [
     opens: { funcName: 'clubDocuments' },
     isAvailable: ({ club, rights }) => !!club.clientSettings?.customise?.clubDocuments || rights.clubAdmin,
     words: `
+      background check,
       files, folders, drills, rules of the club, policy, constitution, minutes of the meeting,
       upload a document, folder only for coaches, lock a folder, shared drive, pdf, policies,
       private folder, folder for trainers, safeguarding policy, session plans, club rules, store files,

@@ -16,10 +16,12 @@ export default [
     icon: 'football-outline',
     opens: { funcName: 'homeClubFixtures' },
     words: `
+      who won, did we win, how did they play, final score,
       matches this weekend, fixtures of all teams, all matches of the section, results of other teams,
       clash of pitches, pitch used twice, double booked, what’s on at the club,
-      games on Saturday and Sunday, all fixtures, results of the weekend, what’s on this month,
+      games on Saturday and Sunday, all fixtures, results of all teams this weekend, what’s on this month,
       free pitch, pitch schedule, who plays where, home games,
+      quién ganó, hemos ganado, cómo quedaron,
       partidos del fin de semana, partidos de todos los equipos, resultados de otros equipos,
       campo ocupado dos veces, todos los partidos, resultados del fin de semana, qué hay este mes,
       campo libre, partidos en casa

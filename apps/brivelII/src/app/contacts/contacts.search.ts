@@ -21,6 +21,8 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      call the club, phone number of the club, somebody has died, vote by proxy, referee didn’t come, llamar
+      al club, teléfono del club, ha fallecido, voto delegado, no vino el árbitro,
       overcharged, charged too much, bill is too high, me han cobrado de más,
       treasurer, secretary, chairman, president, committee, administrators, who is in charge,
       who can help me, contact the club, ask the club, wrong bill, wrong invoice, complaint, offer help,
@@ -32,6 +34,90 @@ export default [
       factura equivocada, queja, ofrecer ayuda, voluntario, persona de contacto, responsable del club,
       oficina, presidencia, la factura está mal, quiero ayudar, a quién pregunto,
       hablar con el tesorero, escribir al tesorero
+    `,
+  },
+  {
+    name: 'worries',
+    icon: 'heart-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      my child is being bullied, my son gets hit, somebody hurts my child, kids are mean to my son,
+      afraid to go to training, coach shouts at the children, complain about the coach, coach is unfair,
+      coach is rude, parent yells, parent shouts at me, rude parent, somebody is rude, racist, touched,
+      safeguarding, welfare officer, child protection, report somebody, fight, somebody threatens me,
+      le pegan a mi hijo, pegan a mi hija, le hacen bullying, se meten con mi hijo, tiene miedo de ir,
+      el entrenador grita, queja del entrenador, el entrenador es injusto, un padre me grita, malas
+      formas, racismo, insultan a mi hijo, protección de menores, delegado de protección, denunciar a
+      alguien, pelea, me amenazan
+    `,
+  },
+  {
+    name: 'accident',
+    icon: 'medkit-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      accident report, injury at practice, injured at training, child got hurt, broken leg, broken arm,
+      concussion, ambulance, hospital, who pays the doctor, sports insurance, insurance claim, report an
+      injury, emergency,
+      parte de accidente, accidente en el entrenamiento, se ha hecho daño, se ha roto la pierna, brazo
+      roto, golpe en la cabeza, ambulancia, quién paga el médico, seguro deportivo, seguro de
+      accidentes, urgencia
+    `,
+  },
+  {
+    name: 'clubhouse',
+    icon: 'key-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      book a court, book a pitch, reserve the gym, rent the clubhouse, clubhouse for my birthday party,
+      hire a room, key for the gym, opening hours, when is the clubhouse open, wifi password, locker,
+      toilets, showers, borrow balls, equipment of the club, floodlights,
+      reservar pista, reservar el campo, alquilar el local, cumpleaños en el club, llave del pabellón,
+      horario del club, cuándo abre, contraseña del wifi, taquilla, vestuario, duchas, pedir balones,
+      material del club, luces
+    `,
+  },
+  {
+    name: 'clubPapers',
+    icon: 'id-card-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      player pass, player licence, license expired, federation card, registration number, insurance
+      number, insurance card, transfer to another club, release, certificate for school, confirmation
+      for my school, letter for my employer, letter for the tax office, childcare tax credit,
+      confirmation that my child plays here, contract, coaching licence,
+      ficha federativa, licencia federativa, licencia caducada, número de licencia, número del seguro,
+      tarjeta del seguro, traspaso a otro club, carta de libertad, certificado para el colegio,
+      justificante para el instituto, certificado para el trabajo, certificado del club, contrato
+    `,
+  },
+  {
+    name: 'helpOut',
+    icon: 'hand-left-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      volunteer, I want to help, help at the tournament, become a referee, become a coach, be an
+      assistant coach, run for the board, join the committee, help at the bar, bake a cake, offer help,
+      ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
+      ayudar en el bar, hacer una tarta, voluntario
+    `,
+  },
+  {
+    name: 'membershipKind',
+    icon: 'swap-horizontal-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      pause my membership, take a break, freeze my membership, passive member, only a supporter, change
+      to family membership, change my membership, wrong membership, how long am I a member, member
+      since, when does my membership end, renew my membership,
+      pausar la cuota, socio pasivo, solo simpatizante, cambiar a cuota familiar, cambiar de cuota,
+      cuánto llevo de socio, socio desde, cuándo caduca mi cuota, renovar la cuota
     `,
   },
   {

@@ -7,6 +7,9 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      when does the season end, when does the season start, last match of the season, date of the annual
+      meeting, when is the party, when does my grandson play, cuándo acaba la temporada, cuándo empieza la
+      temporada, cuándo es la asamblea, cuándo es la fiesta, cuándo juega mi nieto,
       events, fixtures, training times, matches, when is training, next match,
       which child has to be where, when does my child play, schedule, timetable, diary,
       what’s on this week, older events, plan, upcoming events, my games, my matches, my next games,
@@ -19,11 +22,29 @@ export default [
     `,
   },
   {
+    name: 'eventInfo',
+    icon: 'clipboard-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      what to bring, what do I need to bring, is training on today, is it cancelled, is practice on,
+      training during the holidays, what do we wear, which kit, which shirt, what colour do we play in,
+      gear, equipment, shin pads, boots, when does it end, when is it over, how long is training,
+      pick-up time, did the time change, first day, first training,
+      qué llevar, qué hay que traer, hay entrenamiento hoy, hay entreno, se juega hoy, se suspende, está
+      cancelado, entrenamiento en vacaciones, qué ropa, qué equipación llevamos, de qué color jugamos,
+      espinilleras, botas, cuándo termina, a qué hora acaba, cuánto dura, a qué hora los recojo, primer
+      día
+    `,
+  },
+  {
     name: 'answerEvent',
     icon: 'checkmark-circle-outline',
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      I’ll be late, running late, coming late, find a sub for me, swap my shift, llego tarde, llegaré tarde,
+      no llego a tiempo,
       double booked, two matches at once, dos partidos a la vez,
       rota, tea hut, tuck shop, tea bar, cantina,
       availability, can’t play, can’t come, not coming on Saturday, I am ill, my child is sick,
@@ -43,11 +64,27 @@ export default [
     `,
   },
   {
+    name: 'amIPicked',
+    icon: 'shirt-outline',
+    opens: { appPath: '/app/events' },
+    isAvailable: ({ rights }) => !rights.isManager,
+    isHelp: true,
+    words: `
+      am I playing, am I in the team, am I picked, did I make the team, am I in the squad, am I
+      starting, is my son in the team, is my daughter playing, who is playing, who plays on Saturday,
+      lineup, team sheet, why am I not in the team, on the bench,
+      juego el domingo, estoy convocado, estoy en el equipo, voy convocado, juega mi hijo, mi hija está
+      convocada, quién juega, soy titular, alineación, convocatoria, lista de convocados, por qué no
+      juego, banquillo
+    `,
+  },
+  {
     name: 'away',
     icon: 'airplane-outline',
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      exams, exam week, school trip, exámenes, semana de exámenes,
       holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
       long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
       break from training, pause, on leave, absence, absent for a longer time,
@@ -117,6 +154,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      training starts later, moved to 6,
       move a match to Sunday, reschedule, new kick-off time, different pitch, change venue,
       change the date, edit a match, correct an event, game is on Sunday now, game moved,
       new time for training, wrong time, wrong date, wrong venue, change the place,
@@ -134,6 +172,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      who is coming tonight, who is missing today, quién falta hoy,
       who hasn’t answered, who is available, who can play, who comes tonight, responses, no reply,
       chase availability, remind players, answer for somebody else, list of participants,
       attendance tonight, list for tonight, availability list, how many players do I have,
@@ -142,6 +181,18 @@ export default [
       quién no ha contestado, quién puede jugar, quién está disponible, quién viene hoy, respuestas,
       recordar a los jugadores, lista de hoy, cuántos vienen, cuántos jugadores tengo, confirmaciones,
       quién puede, participantes
+    `,
+  },
+  {
+    name: 'whoElseComes',
+    icon: 'people-outline',
+    opens: { appPath: '/app/events' },
+    isAvailable: ({ rights }) => !rights.isManager,
+    isHelp: true,
+    words: `
+      who else is coming, who is coming, who comes to training, who is going, see answers, is my friend
+      coming, how many are coming,
+      quién viene, quién más viene, quién va, ver respuestas, viene mi amigo, cuántos vienen
     `,
   },
   {
@@ -260,6 +311,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      dónde juegan, dónde aparco, where do I park,
       address of the ground, away ground, map, where is the pitch, route, postcode of the ground,
       when do we meet, meeting point, where do we play, parking, location of the game, google maps,
       navigate, how to get there, where do we meet, venue address, travel to the match,
@@ -269,11 +321,24 @@ export default [
     `,
   },
   {
+    name: 'followMatch',
+    icon: 'football-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      live stream, watch the match, watch online, live score, stream, tv, video of the game, follow the
+      match from home, how is it going,
+      ver el partido en directo, en directo, ver online, retransmisión, vídeo del partido, cómo
+      van, marcador en directo
+    `,
+  },
+  {
     name: 'lifts',
     icon: 'car-outline',
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      quién lleva a los niños, no ride home, who can take my child,
       car pool, carpool, car sharing, ride, room in the car, transport, who can drive, need a lift,
       who drives, driving, drivers, seats in the car, transport to the match, travel together,
       share a car, bus,
@@ -334,6 +399,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      waiting list, training is full, event is full, lista de espera, está lleno,
       deadline, automatic reminder, answer until, last day to sign up, limit places, reminders,
       number of places, maximum participants, close registration for an event,
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,

@@ -8,6 +8,7 @@ export default [
     icon: 'home-outline',
     opens: { appPath: '/app/dashboard' },
     words: `
+      go back to the start, main page, start again, volver al principio, página principal,
       dashboard, start page, news, newsfeed, what’s new,
       inicio, portada, noticias, novedades
     `,
@@ -64,6 +65,17 @@ export default [
     words: `
       language, spanish, english, translate, change language,
       idioma, español, castellano, inglés, traducir, cambiar idioma
+    `,
+  },
+  {
+    name: 'installApp',
+    icon: 'download-outline',
+    isHelp: true,
+    words: `
+      install the app, download the app, app store, play store, put the app on my phone, app on my home
+      screen, shortcut, icon on my phone, how do I get the app,
+      instalar la aplicación, instalar la app, descargar la app, poner la app en el móvil, icono en la
+      pantalla, acceso directo, pantalla de inicio
     `,
   },
 ] satisfies SearchEntry[];

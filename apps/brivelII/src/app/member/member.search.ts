@@ -66,6 +66,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      remove my ex from the account, take my ex off, my ex still sees everything,
       who can see my kids, who sees my child’s details, quién ve los datos de mis hijos,
       separated, divorce, ex husband, ex-wife, new partner should see nothing, remove a guardian,
       remove a parent, custody, ex-husband access, ex-partner, remove the father, remove the mother,
@@ -82,6 +83,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      who reads my child’s messages, can my mom see my chat, can my parents read this, see my child’s
+      messages, leer los mensajes de mi hijo, ve mi madre el chat,
       i am 18 now, turned 18, turning 18, 18th birthday, i am an adult now, my son is 18, my daughter is 18,
       my mother reads my messages, my parents see everything, my parents read my chats,
       my mother should not see my details, my father should not see my profile, remove my parents,
@@ -170,6 +173,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      is my child old enough, too young for the team, too old for the team, which age group, qué categoría le
+      toca, demasiado pequeño para el equipo,
       put a player in a team, change team, move up a team, older team, play in two teams, switch teams,
       put somebody in a team, remove from the team, transfer a player, age group, other team,
       other age group, next age group, promote a player, put into another squad,
@@ -178,6 +183,31 @@ export default [
       cambiar de equipo, subir de equipo, equipo de mayores, jugar en dos equipos,
       poner a alguien en un equipo, quitar del equipo, cambiar de categoría, otro equipo,
       otra categoría, ascender a un jugador, asignar equipo, segundo equipo, sacar del equipo
+    `,
+  },
+  {
+    name: 'leaveTeam',
+    icon: 'exit-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      quit the team, leave a team, leave my team, not in this team any more, wrong team, I’m in the
+      wrong team, take me out of the team,
+      dejar el equipo, salir del equipo, ya no estoy en este equipo, equipo equivocado, sacarme del
+      equipo
+    `,
+  },
+  {
+    name: 'missingTeam',
+    icon: 'search-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      I don’t see my team, can’t see my child, my team is missing, my child is missing, no events,
+      calendar is empty, nothing here, app is empty, not in a team, my kid isn’t listed, still waiting,
+      not accepted yet,
+      no veo mi equipo, no veo a mi hijo, falta mi equipo, no sale mi hija, no hay eventos, el
+      calendario está vacío, no hay nada, no aparece mi equipo, sigo esperando, no me han aceptado
     `,
   },
   {
@@ -275,6 +305,7 @@ export default [
     needs: ['canManageMembers'],
     isHelp: true,
     words: `
+      I have two accounts, tengo dos cuentas,
       duplicate member, merge two records, two accounts, double entry, same person twice,
       combine accounts, combine profiles, merge accounts, two profiles for one person, double member,
       double profile, exists twice,

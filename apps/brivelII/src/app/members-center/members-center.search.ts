@@ -38,6 +38,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      roster, print the roster, birthdays this month, birthdays, cumpleaños del mes,
       spreadsheet of members, export members, spreadsheet of members, members by team with ages, excel,
       print the list, member list for the committee, print members, list for committee, excel with ages,
       list of players, members report, member list, save the list, birthday list, list of birthdays,
@@ -53,6 +54,7 @@ export default [
     needs: ['canManageMembers'],
     isHelp: true,
     words: `
+      child without an email, member without an email, niño sin correo,
       link a child to a parent, connect a child with a parent, add a guardian to a child, child without a guardian,
       siblings with the same email address, family shares an email address, member has no email,
       vincular a un hijo con su madre, añadir un tutor a un niño, niño sin tutor, hermanos con el mismo correo,
@@ -116,6 +118,20 @@ export default [
     words: `
       injury, note an injury, remember an injury, injured player, player is injured, hurt player,
       lesión, apuntar una lesión, recordar una lesión, jugador lesionado
+    `,
+  },
+  {
+    name: 'playerMedical',
+    icon: 'medkit-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isTeamManager'],
+    isAvailable: ({ rights }) => !rights.clubAdmin,
+    isHelp: true,
+    words: `
+      allergies of my team, who has allergies, medical information of a player, emergency contacts of my
+      team, emergency number of a player, asthma, parents’ numbers in an emergency,
+      alergias de mi equipo, quién tiene alergias, datos médicos de un jugador, contactos de emergencia,
+      teléfono de emergencia de un jugador, asma
     `,
   },
   {

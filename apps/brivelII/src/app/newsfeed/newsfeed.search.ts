@@ -29,11 +29,24 @@ export default [
     `,
   },
   {
+    name: 'seePhotos',
+    icon: 'images-outline',
+    opens: { appPath: '/app/dashboard' },
+    isHelp: true,
+    words: `
+      see the photos, pictures from the tournament, photos of the match, where are the photos, download
+      photos, save a picture, team photo,
+      ver las fotos, fotos del torneo, fotos del partido, dónde están las fotos, descargar fotos,
+      guardar una foto, foto del equipo
+    `,
+  },
+  {
     name: 'reportPost',
     icon: 'flag-outline',
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      take down a photo of my kid, quitar la foto de mi hija,
       report a post, delete a post, remove a photo of my child, take down a picture, offensive comment,
       inappropriate post, photo without permission, my child’s photo is in the app,
       denunciar una publicación, borrar una publicación, quitar una foto de mi hijo,

@@ -49,6 +49,18 @@ export default [
     `,
   },
   {
+    name: 'nothingArrives',
+    icon: 'mail-open-outline',
+    opens: { appPath: '/app/settings' },
+    isHelp: true,
+    words: `
+      didn’t get the email, emails don’t arrive, no emails, I get no notifications, notifications don’t
+      work, not notified, nobody told me, spam folder, missed a message,
+      no me llegan los correos, no recibo correos, no me llegó el correo, no me llegan los avisos, no
+      recibo notificaciones, nadie me avisó, carpeta de spam
+    `,
+  },
+  {
     name: 'leaveClub',
     icon: 'exit-outline',
     opens: { appPath: '/app/settings' },
@@ -77,6 +89,7 @@ export default [
     icon: 'text-outline',
     isHelp: true,
     words: `
+      make the text bigger, can’t read this, letters too small,
       font size, bigger letters, poor eyesight, can’t read it, too small, accessibility, zoom,
       can’t see well, bigger font, large print, glasses, eyes,
       tamaño de letra, letra grande, no veo bien, demasiado pequeño, accesibilidad, ampliar, gafas,

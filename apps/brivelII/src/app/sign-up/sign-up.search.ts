@@ -13,4 +13,15 @@ export default [
       en el ordenador, otro dispositivo
     `,
   },
+  {
+    name: 'noPassword',
+    icon: 'key-outline',
+    isHelp: true,
+    words: `
+      forgot my password, reset password, change password, new password, what is my password, can’t log
+      in, code doesn’t arrive, no login code,
+      he olvidado la contraseña, contraseña olvidada, cambiar contraseña, recuperar contraseña, cuál es
+      mi contraseña, no puedo entrar, no me llega el código
+    `,
+  },
 ] satisfies SearchEntry[];

@@ -55,6 +55,7 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      print the schedule, print the calendar, imprimir el calendario, imprimir el horario,
       sync calendar, phone calendar, google calendar, iphone calendar, outlook, ical,
       subscribe to fixtures, export matches, add matches to my calendar, export calendar,
       add to calendar, apple calendar, webcal, calendar app, calendar link, get the games into my phone,

@@ -7,6 +7,7 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      how much is the membership, what does it cost, cuánto cuesta, cuánto es la cuota,
       pay, owe, my bills, invoice, membership fee, subs, dues, kit, shirt, shop, pay for both children,
       pay everything, pay by card, social membership, pay the deposit, buy a shirt, club jacket,
       merchandise, pay in instalments, fee, pay the club, pay money, pay the bill, open invoice,
@@ -24,6 +25,7 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      for my taxes, tax return, hacienda, declaración de la renta,
       receipt, proof of payment, invoice for my employer, what have I paid, payment history,
       did my payment go through, tax, print invoice, bill as pdf, confirmation of payment,
       payment confirmation, paid invoices, old invoices, download invoice, invoice copy, tax receipt,
@@ -64,11 +66,68 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      sibling discount, discount for the second child, family discount, descuento hermanos, descuento por el
+      segundo hijo,
       can’t afford it, hardship, ask for more time, pay later, discount, concession, student price,
       reduced fee, pay in parts, extension, too expensive, student, unemployed, less money,
       cheaper for me, help with the fee, fee is too high, can’t pay, delay payment, financial help,
       no puedo pagar, pagar más tarde, descuento, aplazar el pago, precio reducido, pagar por partes,
       demasiado caro, estudiante, en paro, ayuda con la cuota, no tengo dinero, retrasar el pago
+    `,
+  },
+  {
+    name: 'wrongBill',
+    icon: 'warning-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      charged twice, why was I charged, I already paid, reminder but I paid, paid but it still says due,
+      wrong bill, wrong amount, bill is wrong, invoice is wrong, overcharged, I don’t owe this, what is
+      this charge, unknown payment, why so expensive, question about a bill, paid by mistake,
+      me cobraron dos veces, ya he pagado, ya pagué, recordatorio pero he pagado, factura equivocada,
+      importe equivocado, la factura está mal, me han cobrado de más, no debo esto, qué es este cobro,
+      por qué tan caro, pagué por error
+    `,
+  },
+  {
+    name: 'payOtherwise',
+    icon: 'cash-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      pay cash, pay in cash, bank transfer, bank details of the club, iban of the club, paypal, venmo,
+      zelle, check, cheque, pay the coach, pay without a card, paypal,
+      pagar en efectivo, pagar en mano, transferencia, número de cuenta del club, iban del club, bizum,
+      pagar al entrenador, pagar sin tarjeta
+    `,
+  },
+  {
+    name: 'splitBill',
+    icon: 'people-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      split the bill, share the cost, split the fee with my ex, each parent pays half, half each, split
+      a pizza, beer money, pay my friend back, kitty,
+      dividir la factura, pagar a medias, cada padre paga la mitad, repartir los gastos, dinero para
+      cervezas, bote
+    `,
+  },
+  {
+    name: 'changeOrder',
+    icon: 'cube-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      change the size, shirt size, jersey size, wrong size, swap shirt size, exchange a shirt, return a
+      hoodie, too small, too big, cancel an order, where is my order, when do I get my shirt, new shirt
+      number, lost my jersey,
+      talla, cambiar la talla, talla equivocada, talla de la camiseta, cambiar una camiseta, devolver
+      una sudadera, me queda pequeña, me queda grande, anular un pedido, dónde está mi pedido, cuándo
+      llega la camiseta
     `,
   },
   {

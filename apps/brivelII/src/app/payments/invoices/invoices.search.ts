@@ -80,6 +80,7 @@ export default [
     opens: { funcName: 'quickLinks' },
     needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
     words: `
+      collect money for the trip, collect for a present, dinero para el viaje,
       whip round, a fiver from everybody, a tenner each, chip in, hacer un bote, bote del equipo,
       charge players, collect money, match fee, ask the team for £5 each, request a payment,
       invoice a member, send a bill, money for new balls, collect subs, charge those who played,
@@ -143,6 +144,7 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      devolución de dinero,
       refund, reimburse, paid twice, double payment, money back, repay, charged twice, overpaid,
       return a payment, return money, chargeback, charged two times, paid two times, payed twice,
       wrong payment, overpayment, credit, cancel a payment, send money back,
@@ -171,6 +173,8 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      I bought balls for the team, I paid for the balls, travel money, pay for coaching, compré material,
+      pagué el balón, kilometraje,
       expenses, reimburse a coach, pay the referee, referee fee, paid out of my own pocket, club spending,
       what the club spends, petrol money, travel expenses, pay a coach, club bills, petty cash,
       gastos, pagar al árbitro, reembolsar a un entrenador, pagado de su bolsillo, gastos de viaje,

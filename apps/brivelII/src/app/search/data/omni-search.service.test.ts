@@ -176,22 +176,22 @@ it('finds messages with the newest first, but no deleted or automatic ones', asy
     ...more,
   });
   const messages = [
-    said(11, 'The <b>keys</b> &amp; the balls'),
-    said(12, 'keys', { statusMessage: true }),
-    said(13, 'My keys', { deleted: 5 }),
-    said(14, 'Whose keys are these?'),
-    said(0, 'keys, not sent yet'),
+    said(11, 'The <b>trombone</b> &amp; the balls'),
+    said(12, 'trombone', { statusMessage: true }),
+    said(13, 'My trombone', { deleted: 5 }),
+    said(14, 'Whose trombone is this?'),
+    said(0, 'trombone, not sent yet'),
   ];
   chats.next([{ ...chat, messages } as unknown as Conversation]);
   search.buildIndex();
-  search.autoComplete('keys');
+  search.autoComplete('trombone');
   await vi.waitFor(() => expect(found()).toEqual(['message_14', 'message_11']), 10_000);
   expect(last()?.autoComplete[1]).toMatchObject({
-    data: { message: 'The keys & the balls' },
+    data: { message: 'The trombone & the balls' },
     extraData: { conversationId: 7, title: 'Ann Lee, Joanna Leek' },
   });
   // All words must be in the message.
-  search.autoComplete('keys umbrella');
+  search.autoComplete('trombone umbrella');
   expect(found()).toEqual([]);
 });
 

@@ -357,7 +357,7 @@ const phrases = {
     photoConsent: under 18 photo rules; fotos de menores
     darkMode: dark mode; modo oscuro
     documents: insurance; seguro
-    answerEvent: poorly; my son comes late to training; mi hija llega tarde al entrenamiento; permision slip; tea hut rota; tuck shop rota
+    answerEvent: poorly; my son comes late to training; mi hija llega tarde al entrenamiento; tea hut rota; tuck shop rota
     photoConsent: no pictures online
     removeGuardian: who can see my kids
     childLeaves: my son leaves the club at the end of the season
@@ -389,9 +389,9 @@ const phrases = {
     childAccount: my son wants his own account; own login for my daughter; cuenta propia para mi hijo
     childAccount: phone for my son; daughter turns 16; teenager login; own account for child
     childAccount: account for 16 year old; mi hijo quiere su propia cuenta
-    deleteMember or leaveClub: my child stops playing; take my daughter out of the club
-    deleteMember or leaveClub: mi hijo deja el equipo; son quits football; cancel child’s membership
-    deleteMember or leaveClub: mi hija ya no juega; child stops; one child leaves; mi hijo se da de baja
+    childLeaves or deleteMember or leaveClub: my child stops playing; take my daughter out of the club
+    childLeaves or deleteMember or leaveClub: mi hijo deja el equipo; son quits football; cancel child’s membership
+    childLeaves or deleteMember or leaveClub: mi hija ya no juega; child stops; one child leaves; mi hijo se da de baja
     clubQuestions: allergies of my child; allergies; medical form; alergias de mi hija; asthma; nut allergy
     clubQuestions: emergency contact; medical details; ficha médica
     answerEvent or buyTicket: sign up for the trip; pay the deposit for the trip; apuntarse al viaje
@@ -404,7 +404,7 @@ const phrases = {
     receipts: receipt for the tax office; factura
     changeDetails: correct birthday; wrong date of birth
     answerEvent or buyTicket or myPayments: weekend trip; excursión
-    tripPermission: tournament trip permission; autorización viaje; permission slip
+    tripPermission: permision slip; tournament trip permission; autorización viaje; permission slip
     answerEvent or calendar: answer for both children this week; reply for kids; responder por los niños
     answerEvent or startChat: child is ill tell coach; kid sick; avisar de que mi hijo está enfermo
     buyTicket or myPayments: pay deposit

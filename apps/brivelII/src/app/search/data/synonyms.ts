@@ -23,7 +23,7 @@ price, prices, cost, costs, how much, precio, precios, coste, cuesta, cuánto cu
 membership, memberships, fee, fees, dues, subs, subscription, subscriptions, cuota, cuotas, membresía
 member, members, person, people, somebody, someone, miembro, miembros, socio, socios, socia, persona, personas, gente, alguien
 player, players, jugador, jugadora, jugadores
-child, children, kid, kids, son, daughter, boy, boys, girl, girls, junior, juniors, hijo, hija, hijos, niño, niña, niños, crío, peque
+child, children, kid, kids, son, daughter, grandson, granddaughter, grandchild, grandchildren, grandkids, boy, boys, girl, girls, junior, juniors, hijo, hija, hijos, niño, niña, niños, crío, peque, nieto, nieta, nietos
 teenager, teen, teenage, adolescente, adolescentes
 parent, parents, mother, father, mum, mom, mums, dad, dads, guardian, guardians, padre, madre, padres, madres, mamá, papá, tutor, tutores
 partner, wife, husband, spouse, marido, mujer, esposa, esposo, pareja
@@ -176,6 +176,7 @@ papers
 entre
 mal
 sabe, saber
+dont see, cant see, do not see, cannot see, cant find, doesnt show, no veo, no aparece, no sale, no encuentro
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
@@ -188,7 +189,7 @@ how do does did done can could cant cannot may might must need needs want wants 
 is are was were be been being am have has had having get gets got getting to for from of off in on at by with about into and or but so if as
 where what which who whom whose when why there here not no dont doesnt isnt arent any some just also still now again
 see view show find look looking search check go going let lets know put give take takes taken took enter
-tonight today tomorrow yesterday week weekend monday tuesday wednesday thursday friday saturday sunday
+tonight today tomorrow yesterday week weekend mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
 el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo cuando cuándo donde dónde quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
