@@ -45,7 +45,8 @@ export default [
       difusión, escribir solo a los padres, mensaje a todos los padres,
       escribir a todos los entrenadores, comunicado, circular, mensaje a todo el equipo,
       mensaje a las familias, informar a todos, informar a los padres, avisar al equipo,
-      mandar un correo a todos, solo a los padres
+      mandar un correo a todos, solo a los padres,
+      sms, text message to everybody
     `,
   },
   {

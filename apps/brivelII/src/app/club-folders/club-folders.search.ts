@@ -16,7 +16,8 @@ export default [
       seguro, póliza, certificado de delitos sexuales, antecedentes penales,
       archivos, carpetas, ejercicios, normas, estatutos, actas, subir un documento,
       carpeta solo para entrenadores, políticas, carpeta privada, carpeta para entrenadores, reglamento,
-      guardar archivos
+      guardar archivos,
+      upload papers, minutes, subir papeles, acta de la reunión
     `,
   },
 ] satisfies SearchEntry[];

@@ -33,7 +33,8 @@ export default [
       tesorero, secretario, presidente, directiva, administradores, quién manda, contactar con el club,
       factura equivocada, queja, ofrecer ayuda, voluntario, persona de contacto, responsable del club,
       oficina, presidencia, la factura está mal, quiero ayudar, a quién pregunto,
-      hablar con el tesorero, escribir al tesorero
+      hablar con el tesorero, escribir al tesorero,
+      press contact, newspaper, prensa, periódico
     `,
   },
   {
@@ -133,7 +134,8 @@ export default [
       send invitation, new coach, get people into the app, add people, add new kid, recruit members,
       miembro nuevo, jugador nuevo, invitar a alguien, añadir un jugador, añadir un entrenador,
       dar de alta, apuntar a alguien, invitar gente, invitar miembros, invitar entrenadores,
-      enviar invitación, meter gente
+      enviar invitación, meter gente,
+      invite parents, invite coaches, invitar a los padres, invitar a las familias
     `,
   },
   {
@@ -147,7 +149,21 @@ export default [
       invite a friend, my friend wants to join, registration link, recruit, link for new members, how can new players join, share club link,
       let people join, link for a flyer,
       enlace de invitación, código para apuntarse, cómo se apunta la gente, cartel,
-      invitar a un amigo, mi amiga quiere apuntarse, enlace de inscripción, enlace para nuevos, compartir enlace, que se apunte la gente
+      invitar a un amigo, mi amiga quiere apuntarse, enlace de inscripción, enlace para nuevos, compartir enlace, que se apunte la gente,
+      link for parents to sign up, link for a whatsapp group, enlace para los padres, enlace para el grupo de whatsapp
+    `,
+  },
+  {
+    name: 'inviteAgain',
+    icon: 'mail-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      resend the invitation, invitation not arrived, invite somebody again, did not get the invite,
+      never got the email, invitation lost, send the invite again, remind people to install the app,
+      reenviar la invitación, no le ha llegado la invitación, no le llega el correo, invitar otra vez,
+      no ha recibido el correo, volver a invitar
     `,
   },
 ] satisfies SearchEntry[];

@@ -18,7 +18,8 @@ export default [
       eventos, partidos, entrenamientos, cuándo es el entrenamiento, próximo partido,
       a qué hora juega mi hijo, horario, agenda, plan, próximos eventos, mis partidos, cuándo jugamos,
       a qué hora, días de entrenamiento, primer entrenamiento, fechas, qué hay este fin de semana,
-      partidos de mis hijos
+      partidos de mis hijos,
+      match schedule, when does it start, what time does it start, where do I have to be, calendario de partidos, a qué hora empieza
     `,
   },
   {
@@ -110,7 +111,8 @@ export default [
       crear un evento, nuevo partido, nuevo entrenamiento, entrenamiento cada semana,
       repetir todos los martes, planificar entrenamientos, organizar una fiesta, reunión, asamblea,
       amistoso, torneo, añadir entrenamiento, programar un partido, organizar un evento,
-      convocar una reunión, convocar la asamblea, entrenamiento semanal, varias fechas
+      convocar una reunión, convocar la asamblea, entrenamiento semanal, varias fechas,
+      board meeting, committee meeting, training plan for the year, poner entrenamientos, reunión de la junta
     `,
   },
   {
@@ -119,13 +121,15 @@ export default [
     opens: { funcName: 'addEvent' },
     needs: ['isManager'],
     isHelp: true,
+    askInstead: 'administrator',
     words: `
       find helpers for the festival, helpers needed, who helps at the barbecue, helper list, shift plan,
       plan shifts for the bar, rota for the summer party, I need volunteers, assign tasks,
       who brings the oranges, who brings the snacks, who washes the shirts, wash the kit, laundry rota,
       buscar ayudantes para la fiesta, hacen falta voluntarios, quién ayuda en la barbacoa,
       lista de ayudantes, plan de turnos, turnos de la barra, repartir tareas,
-      quién trae las naranjas, quién trae la merienda, quién lava las camisetas, lavar la ropa
+      quién trae las naranjas, quién trae la merienda, quién lava las camisetas, lavar la ropa,
+      need more helpers, who else is helping, to-do list, task list, tasks for volunteers, faltan voluntarios, lista de tareas
     `,
   },
   {
@@ -165,6 +169,19 @@ export default [
     `,
   },
   {
+    name: 'undoChange',
+    icon: 'arrow-undo-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      undo, undo a change, made a mistake, restore, get it back, deleted by mistake, who changed this,
+      history of changes, change log, restore a cancelled match, bring back training, cancelled by mistake,
+      deshacer, me he equivocado, recuperar, borrado sin querer, quién lo ha cambiado,
+      historial de cambios, recuperar un partido cancelado, cancelado por error
+    `,
+  },
+  {
     name: 'whoComes',
     icon: 'people-outline',
     opens: { appPath: '/app/events' },
@@ -180,7 +197,8 @@ export default [
       see responses, players who can play, ask for availability,
       quién no ha contestado, quién puede jugar, quién está disponible, quién viene hoy, respuestas,
       recordar a los jugadores, lista de hoy, cuántos vienen, cuántos jugadores tengo, confirmaciones,
-      quién puede, participantes
+      quién puede, participantes,
+      who is coming on Saturday, who comes to the match, quién viene el sábado
     `,
   },
   {
@@ -212,7 +230,7 @@ export default [
       substitute for Saturday, squad for the match, player cancelled, player can’t play find another,
       last minute replacement,
       alineación, once inicial, convocar jugadores, convocatoria, seleccionar jugadores,
-      hacer el equipo, suplente, falta un jugador, buscar sustituto, jugador de otro equipo,
+      hacer la alineación, suplente, falta un jugador, buscar sustituto, jugador de otro equipo,
       seleccionar equipo, anunciar el equipo, publicar la convocatoria, quién juega el sábado,
       avisar a los convocados, banquillo, un jugador se cae, reemplazo
     `,
@@ -403,7 +421,8 @@ export default [
       deadline, automatic reminder, answer until, last day to sign up, limit places, reminders,
       number of places, maximum participants, close registration for an event,
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
-      máximo de participantes, cerrar inscripción
+      máximo de participantes, cerrar inscripción,
+      at most 20 children, maximum number of children, como mucho 20 niños
     `,
   },
   {

@@ -7,7 +7,7 @@ export default [
     icon: 'gift-outline',
     opens: { appPath: '/app/fundraising' },
     words: `
-      raise money, lottery, raffle, donate, donation, support the club, support, get money for the club,
+      raise money, lottery, raffle, donate, donation, support the club, get money for the club,
       earn money,
       recaudar fondos, lotería, rifa, donar, donación, apoyar al club, ganar dinero para el club
     `,

@@ -34,6 +34,54 @@ export default [
     `,
   },
   {
+    name: 'firstSteps',
+    icon: 'checkbox-outline',
+    opens: { appPath: '/app/manage' },
+    needs: ['canSetUpClub'],
+    isHelp: true,
+    words: `
+      first steps, how do I start, what do I do first, where do I begin, getting started, set up the club,
+      new to this, checklist for a new club, how does it work,
+      primeros pasos, cómo empiezo, por dónde empiezo, qué hago primero, configurar el club, cómo funciona
+    `,
+  },
+  {
+    name: 'deleteClub',
+    icon: 'trash-outline',
+    opens: { funcName: 'support' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    words: `
+      delete the club, close the club, remove the whole club, created the club by mistake, test club,
+      club created twice, dissolve the club, cancel our club’s account, try it out first,
+      borrar el club, cerrar el club, eliminar el club entero, club creado por error, club de prueba,
+      disolver el club
+    `,
+  },
+  {
+    name: 'appPrice',
+    icon: 'pricetag-outline',
+    opens: { funcName: 'support' },
+    isHelp: true,
+    words: `
+      what does the app cost, how much is the app, is it free, is the app free, does it cost anything,
+      price of the app, licence for the club, our contract with you,
+      cuánto cuesta la app, es gratis, es gratis la app, hay que pagar por la app, precio de la app
+    `,
+  },
+  {
+    name: 'support',
+    title: 'adminMenu.supportChat',
+    icon: 'headset-outline',
+    opens: { funcName: 'support' },
+    words: `
+      contact support, customer service, helpdesk, the app doesn’t work, report a bug, error in the app,
+      the app crashes, suggest a feature, broken link, talk to a human,
+      contactar con soporte, atención al cliente, la app no funciona, error en la app, la app se cierra,
+      sugerir una mejora, hablar con una persona
+    `,
+  },
+  {
     name: 'achievements',
     title: 'achievements.title',
     icon: 'trophy-outline',

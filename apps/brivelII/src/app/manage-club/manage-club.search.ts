@@ -47,7 +47,8 @@ export default [
       club structure, rename team, remove team, new section, teams and groups, organise teams,
       women’s team, youth team,
       nuevo equipo, crear un equipo, añadir un equipo, borrar un equipo, cambiar el nombre del equipo,
-      sección, grupo, comisión, renombrar equipo, quitar equipo, organizar equipos, equipo femenino
+      sección, grupo, comisión, renombrar equipo, quitar equipo, organizar equipos, equipo femenino,
+      we have three teams, split a team, training group, dividir un equipo, grupo de entrenamiento
     `,
   },
   {
@@ -61,7 +62,8 @@ export default [
       club colours, logo, badge, crest, branding, theme, cover picture, club colors, change logo,
       our crest, look of the app, design, customise,
       colores del club, escudo, marca, tema, foto de portada, cambiar logo, nuestro escudo, diseño,
-      personalizar
+      personalizar,
+      add our logo, upload the logo, poner el escudo, subir el escudo
     `,
   },
   {
@@ -78,6 +80,19 @@ export default [
       nuevo tesorero, nombrar, cargos, directiva, permisos, secretario, dar acceso a los pagos,
       delegado de protección, cambio de presidente, nueva junta, cambiar tesorero,
       quién puede hacer qué, miembros de la directiva
+    `,
+  },
+  {
+    name: 'missingRights',
+    icon: 'key-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canSetUpClub,
+    isHelp: true,
+    words: `
+      why can’t I see this, no permission, not allowed, access denied, I need access, a button is missing,
+      I can’t change it, I need more rights, can’t see the finances, menu is missing,
+      no tengo permiso, no me deja, no tengo acceso, no me sale el botón, no veo las cuentas,
+      necesito permisos, no puedo cambiarlo
     `,
   },
   {
@@ -111,9 +126,11 @@ export default [
     text: 'clubTools.about.widgets',
     icon: 'code-slash-outline',
     tool: 'widgets',
+    askInstead: 'administrator',
     words: `
       embed calendar, iframe, fixtures on another website,
-      incrustar calendario, partidos en otra web
+      incrustar calendario, partidos en otra web,
+      embed on our website, wordpress, api, rss, put the calendar on our website, show results on another site, poner el calendario en nuestra web, insertar en la web
     `,
   },
   {

@@ -116,14 +116,15 @@ export default [
     isHelp: true,
     words: `
       no pictures online, keep photos off the internet, don’t post my child, no fotos en internet,
-      photos of my child, no photos, photo permission, publish pictures, image rights, consent, privacy,
+      photos of my child, no photos, photo permission, publish pictures, image rights, consent,
       withdraw consent, forbid photos, don’t publish my child, don’t publish pictures, no pictures,
       under 18 photo rules, photos of under 18s, photo rules, fotos de menores,
       picture rights, photo rights, photo consent, child must not be in photos,
       hide my child on the website, publication,
-      fotos de mi hijo, sin fotos, permiso de fotos, derechos de imagen, consentimiento, privacidad,
+      fotos de mi hijo, sin fotos, permiso de fotos, derechos de imagen, consentimiento,
       prohibir fotos, no publicar fotos, no publicar a mi hijo, derechos de fotos,
-      que no salga en la web
+      que no salga en la web,
+      photo online, autorización de fotos, autorización de imagen
     `,
   },
   {
@@ -229,7 +230,8 @@ export default [
       entrenador ayudante, nuevo entrenador, responsable del equipo, dejar el equipo a otro,
       coordinador, jefe de sección, capitán, segundo entrenador, delegado, entrenador suplente,
       acceso para mi ayudante, responsable de juveniles, coordinador de la cantera, delegar,
-      mientras estoy fuera
+      mientras estoy fuera,
+      no coach for a team, coach is leaving, remove a coach, falta un entrenador, se va un entrenador
     `,
   },
   {
@@ -258,7 +260,8 @@ export default [
       subject access request, delete some data, delete data of a child, erase data, remove data,
       delete an answer, a parent asks for the data of their child, personal data of a member,
       qué datos tenemos de un niño, protección de datos, borrar algunos datos, borrar los datos,
-      borrar una respuesta, datos personales de un socio, qué sabe el club de mi hijo
+      borrar una respuesta, datos personales de un socio, qué sabe el club de mi hijo,
+      data protection request, solicitud de protección de datos
     `,
   },
   {
@@ -278,7 +281,8 @@ export default [
       eliminar un miembro, dar de baja, alguien ha dejado el club, expulsar, mi hijo deja de jugar,
       borrar a mi hijo, miembro duplicado, dos veces la misma persona,
       echar a un socio, excluir, ya no juega, ya no está en el club, mi hija ya no juega, exsocio,
-      borrar perfil, quitar de la lista, baja de un jugador
+      borrar perfil, quitar de la lista, baja de un jugador,
+      member died, somebody passed away, resignation letter, member gave notice, ha fallecido, ha muerto, carta de baja
     `,
   },
   {
@@ -295,7 +299,8 @@ export default [
       somebody else should run the club, transfer the club, I want to step back, full access,
       permisos de administrador, ceder el club, nuevo administrador, dar acceso,
       quitar un administrador, sucesor, traspasar el club, nuevo presidente, otro administrador,
-      que otro lleve el club, dejar el cargo, sustituirme, acceso completo
+      que otro lleve el club, dejar el cargo, sustituirme, acceso completo,
+      give somebody admin, make my wife admin, quit as administrator, dejar de ser administrador, dimitir
     `,
   },
   {

@@ -18,6 +18,19 @@ export default [
     `,
   },
   {
+    name: 'filterMembers',
+    icon: 'search-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    words: `
+      members by age, all kids under 12, everybody over 60, how many members do we have, number of members,
+      list of children, who lives in one town, who hasn’t used the app, filter the list, age groups,
+      who never signed up,
+      miembros por edad, todos los menores de 12 años, cuántos socios somos, cuántos miembros tenemos,
+      número de socios, filtrar la lista, quién no ha entrado en la app
+    `,
+  },
+  {
     name: 'importMembers',
     icon: 'cloud-upload-outline',
     tool: 'membersCenter',
@@ -44,7 +57,10 @@ export default [
       list of players, members report, member list, save the list, birthday list, list of birthdays,
       lista de cumpleaños,
       exportar miembros, excel de socios, lista de socios para la directiva, imprimir la lista,
-      listado de jugadores, imprimir socios, listado por equipo, informe de miembros
+      listado de jugadores, imprimir socios, listado por equipo, informe de miembros,
+      address labels, addresses for letters, letters by post, members without email, member since, anniversaries, members for 25 years,
+      numbers for the federation, report for the association, birthdays this month,
+      etiquetas, cartas por correo postal, socio desde, aniversarios, antigüedad, datos para la federación, cumpleaños de este mes
     `,
   },
   {
@@ -163,7 +179,8 @@ export default [
       what we ask new members, form for new members,
       preguntas de inscripción, preguntar por alergias, formulario de inscripción, consentimiento,
       cambiar una pregunta, aviso de privacidad, preguntas del formulario, editar preguntas,
-      cuestionario, formulario para nuevos
+      cuestionario, formulario para nuevos,
+      add a field to the form, extra field, custom question, declaration to sign, añadir un campo al formulario, campo nuevo en el formulario
     `,
   },
   {

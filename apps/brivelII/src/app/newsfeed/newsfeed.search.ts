@@ -53,4 +53,16 @@ export default [
       comentario ofensivo, foto sin permiso
     `,
   },
+  {
+    name: 'editPost',
+    icon: 'create-outline',
+    opens: { appPath: '/app/dashboard' },
+    isHelp: true,
+    words: `
+      edit my post, change a post, correct a post, typo in my post, schedule a post, publish later,
+      post tomorrow morning,
+      editar mi publicación, corregir una publicación, error en mi publicación, programar una publicación,
+      publicar más tarde
+    `,
+  },
 ] satisfies SearchEntry[];

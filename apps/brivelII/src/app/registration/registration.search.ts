@@ -13,7 +13,8 @@ export default [
       formulario de inscripción, alergias de mi hijo, información médica, asma, médico,
       contacto de emergencia, firmar la declaración, autorización, ficha médica,
       alergia a los frutos secos, firmar un formulario, completar mi inscripción, datos médicos,
-      decir una enfermedad
+      decir una enfermedad,
+      sign a document, signature, firma
     `,
   },
   {

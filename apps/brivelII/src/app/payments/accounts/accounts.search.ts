@@ -13,7 +13,8 @@ export default [
       payouts, where does the money go, iban of the club, set up bank, payment provider,
       bank details of the club, change the bank,
       cuenta del club, conectar el banco, cuenta bancaria, pagos con tarjeta, domiciliaciones,
-      dónde va el dinero, iban del club, datos bancarios del club, cambiar de banco
+      dónde va el dinero, iban del club, datos bancarios del club, cambiar de banco,
+      bank account for the fees, cuenta para las cuotas
     `,
   },
   {

@@ -34,7 +34,8 @@ export default [
       ingresos del mes, cuánto ha entrado, contable, gestoría, lista de pagos, trimestre, iva,
       abono en el banco, conciliación, comisiones, buscar un pago antiguo, exportar pagos,
       informe mensual, informe trimestral, facturación, movimientos, transacciones, extracto del banco,
-      último mes, pago de la temporada pasada
+      último mes, pago de la temporada pasada,
+      annual accounts, figures of last year, auditors, sacar las cuentas del año, auditoría
     `,
   },
   {
@@ -90,7 +91,8 @@ export default [
       who played pays,
       cobrar, pedir 5 euros a cada uno, cuota del partido, enviar una factura, dinero para balones,
       recaudar del equipo, cobrar a los que jugaron, solicitar dinero, nueva factura, crear una factura,
-      contribución, pedir una aportación, cada uno paga 5 euros, dinero del partido
+      contribución, pedir una aportación, cada uno paga 5 euros, dinero del partido,
+      invoice everybody, bill for everyone, factura para todos
     `,
   },
   {
@@ -116,7 +118,8 @@ export default [
       cancel an invoice, undo a fine, fine was wrong, remove a fine, waive, withdraw a fine, appeal won,
       cancel the bill, credit,
       quitar una multa, retirar la multa, recurso, borrar una factura, cobro equivocado,
-      anular una factura, deshacer una multa, anular multa, perdonar
+      anular una factura, deshacer una multa, anular multa, perdonar,
+      stop charging somebody, no longer has to pay, dejar de cobrar a alguien
     `,
   },
   {
@@ -182,6 +185,30 @@ export default [
     `,
   },
   {
+    name: 'clubMoney',
+    icon: 'cash-outline',
+    needs: ['canManagePayments'],
+    isHelp: true,
+    askInstead: 'treasurer',
+    words: `
+      budget, balance of the club, how much money do we have, cash box, money from the bar, bar takings,
+      takings of the tournament, grant, subsidy, funding from the council, cash book, loan, savings,
+      annual accounts,
+      presupuesto, saldo del club, cuánto dinero tenemos, caja del club, dinero de la barra, subvención,
+      ayuda del ayuntamiento, libro de caja, cuentas del año, préstamo
+    `,
+  },
+  {
+    name: 'workingHours',
+    icon: 'time-outline',
+    isHelp: true,
+    words: `
+      hours of a coach, working hours, timesheet, volunteer hours, do I get paid, wages, salary,
+      pay for coaches, when do I get my money, hours worked,
+      horas del entrenador, horas trabajadas, horas de voluntariado, me pagan, sueldo, nómina
+    `,
+  },
+  {
     name: 'reducePrice',
     icon: 'pricetag-outline',
     opens: { appPath: '/app/teamPayments/individuals/-1' },
@@ -195,7 +222,8 @@ export default [
       special price, social rate, payment arrangement, deferral,
       familia que no puede pagar, mitad de precio, descuento para un miembro, más tiempo para pagar,
       pago parcial, cambiar el importe, rebaja, que paguen más tarde, familia sin dinero,
-      más barato para alguien, retrasar un pago, media cuota, precio especial, aplazar
+      más barato para alguien, retrasar un pago, media cuota, precio especial, aplazar,
+      wrong amount on an invoice, correct an invoice, invoice is wrong, factura mal hecha, corregir una factura
     `,
   },
   {

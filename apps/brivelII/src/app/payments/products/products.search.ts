@@ -17,7 +17,8 @@ export default [
       precio de la cuota, cambiar el precio, vender una cuota, cuota nueva, cuota infantil,
       cuota familiar, descuento para hermanos, precio de estudiante, vender camisetas, abono,
       poner precio, lista de precios, crear cuota, tipos de cuota, vender chaquetas, artículos, producto,
-      descuento por reserva anticipada
+      descuento por reserva anticipada,
+      raise the fee, change the yearly fee, fees for next season, half-year fee, subir la cuota, cambiar la cuota, cuota de medio año
     `,
   },
   {

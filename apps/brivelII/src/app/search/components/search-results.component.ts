@@ -36,6 +36,7 @@ import { addIcons } from 'ionicons';
 import * as icons from '../data/icons';
 import { OmniSearchService, type SearchResult } from '../data/omni-search.service';
 import type { PageRecord } from '../data/search-pages';
+import { AskSomebodyComponent } from './ask-somebody.component';
 
 type ResultType = SearchResult['type'];
 type ResultOfType<Type extends ResultType> = Extract<SearchResult, { type: Type }>;
@@ -61,6 +62,7 @@ const RESULTS_PER_STEP = 40;
   selector: 'app-search-results',
   imports: [
     ionic,
+    AskSomebodyComponent,
     ContactLabelIconComponent,
     ContactRowComponent,
     DateTimePipe,
@@ -96,6 +98,7 @@ export class SearchResultsComponent {
 
   protected readonly suggestions = toSignal(this.search.suggestions, { requireSync: true });
   protected readonly results = toSignal(this.search.results, { requireSync: true });
+  protected readonly helpers = this.search.helpers;
   protected readonly isSupportUser = this.account.isSupportUser();
 
   /** The text to highlight in the results. */

@@ -20,7 +20,7 @@ import { expect, it, vi } from 'vitest';
 import { OmniSearchService, type SearchResults } from './omni-search.service';
 
 const member = (userAccountId: number, firstName: string, lastName: string, more = {}) =>
-  ({ userAccountId, firstName, lastName, addressLabels: [], ...more }) as unknown as Contact;
+  ({ userAccountId, firstName, lastName, address: {}, addressLabels: [], ...more }) as unknown as Contact;
 const ann = member(1, 'Ann', 'Lee', { voucherAdministrator: true });
 const members = [ann, member(2, 'Joanna', 'Leek'), member(3, 'Bo', 'Li')];
 const chat = {

@@ -1,4 +1,4 @@
-import { inject, Injector, Service } from '@angular/core';
+import { inject, Injector, Service, signal } from '@angular/core';
 import { toObservable } from '@angular/core/rxjs-interop';
 import { AREA_SLOTS, type HelpEntry } from '@app/area-slots';
 import { hasOnlyOwnBroadcasts } from '@app/chats/data/chat-list';
@@ -40,6 +40,7 @@ import {
   takeUntil,
   timer,
 } from 'rxjs';
+import { findHelpers, type Helper } from './helpers';
 import { addRecentKey, addRecentTerm, removeOldTerms } from './recent-searches';
 import {
   ANY_LETTERS,
@@ -94,6 +95,8 @@ export interface SearchResults {
   /** The text for which these results were found. Empty if the person has typed fewer than two letters. */
   searchTerm: string;
   isManager: boolean;
+  /** Whether the results are only guesses, so that people should first read whom they can ask. */
+  isUnsure?: boolean;
   /** True if data is still missing, so that the search will be repeated. */
   notReady?: boolean;
 }
@@ -162,6 +165,8 @@ export class OmniSearchService {
   private readonly currentSuggestions = new BehaviorSubject(notLoadedSuggestions);
   readonly results: Observable<SearchResults> = this.currentResults;
   readonly suggestions: Observable<Suggestions> = this.currentSuggestions;
+  /** Whom the person can ask if they don't find what they are looking for. */
+  readonly helpers = signal<readonly Helper[]>(['support']);
 
   private readonly searchData: Observable<SearchData>;
   private dataSubscription?: Subscription;
@@ -262,11 +267,12 @@ export class OmniSearchService {
       return;
     }
 
-    const refs = this.findMatchingRefs(this.index, text);
+    const { refs, isUnsure } = this.findMatchingRefs(this.index, text);
     const results = refs.flatMap((ref) => this.resultsByRef.get(ref) ?? []);
     this.currentResults.next({
       autoComplete: results,
       isManager,
+      isUnsure,
       searchTerm: text.replace(/\s+/g, ' '),
       notReady: !results.length && !this.hasAllData,
     });
@@ -308,9 +314,10 @@ export class OmniSearchService {
   }
 
   /** Returns the keys of all results, with the best ones first. If there are few, it also accepts less exact matches. */
-  private findMatchingRefs(index: SearchIndex, text: string): string[] {
+  private findMatchingRefs(index: SearchIndex, text: string): { refs: string[]; isUnsure: boolean } {
     const refs = new Set<string>();
     const addMatches = (matches: readonly { ref: string }[]) => matches.forEach(({ ref }) => refs.add(ref));
+    let isUnsure = false;
     const tasks = this.taskIndex?.search(text) ?? [];
     const exactTasks = tasks.filter(({ isExact }) => isExact);
     try {
@@ -328,15 +335,18 @@ export class OmniSearchService {
       if (refs.size < ENOUGH_RESULTS && !isUnderstood) {
         addMatches(index.search(text));
       }
-      if (matches.length < ENOUGH_RESULTS && !isUnderstood) {
-        addMatches(index.searchSimilarWords(text));
-      }
-      addMatches(this.messageIndex.search(query));
+      const similarMatches =
+        matches.length < ENOUGH_RESULTS && !isUnderstood ? index.searchSimilarWords(text) : [];
+      const messages = this.messageIndex.search(query);
+      addMatches(similarMatches);
+      addMatches(messages);
+      const hasEveryWord = matches.length + similarMatches.length + messages.length > 0;
+      isUnsure = !hasEveryWord && !tasks.some(({ fitsWell }) => fitsWell);
     } catch (error) {
       // The query is invalid. Return the results that were found so far.
       if (!(error instanceof QueryError)) throw error;
     }
-    return [...refs];
+    return { refs: [...refs], isUnsure };
   }
 
   private async createIndex(data: SearchData): Promise<void> {
@@ -355,6 +365,7 @@ export class OmniSearchService {
     this.rights = data.rights;
     this.isManager = data.rights.isManager;
     this.teams = data.labels.length ? this.labelUtils.buildUserTeamList(this.labels, data.labels, user) : [];
+    this.helpers.set(findHelpers(user, this.familyTeamIds(), data.contacts));
     await this.indexInSteps({ ...data, conversations }, guide, isOutdated);
   }
 
@@ -489,6 +500,17 @@ export class OmniSearchService {
       translate: (key) => this.language.text(key),
     });
     return [...(pages ?? []), ...this.pagesOfTeams(labels).map((page) => ({ page }))];
+  }
+
+  /** Returns the teams and groups of the person and their children. */
+  private familyTeamIds(): number[] {
+    const allTeamsIndex = this.teams.findIndex(
+      (entry) => 'label' in entry && entry.label === 'teamsPage.allTeams',
+    );
+    const familyEntries = allTeamsIndex < 0 ? this.teams : this.teams.slice(0, allTeamsIndex);
+    return familyEntries.flatMap((entry) =>
+      'contactLabel' in entry ? entry.contactLabel.contactLabelId : [],
+    );
   }
 
   private pagesOfTeams(clubTeams: readonly ContactLabel[]): PageRecord[] {

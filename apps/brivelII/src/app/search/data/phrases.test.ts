@@ -14,7 +14,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { type Person, rightsOf } from '@common/rights';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
-import { NEVER, of } from 'rxjs';
+import { firstValueFrom, NEVER, of } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import findEnglish from '../i18n/find/en.json';
 import findSpanish from '../i18n/find/es.json';
@@ -466,7 +466,7 @@ const memberNames =
 const members = memberNames.map((name, index) => {
   const [firstName, lastName] = name.split(' ');
   const addressLabels = [placeIn((index % labels.length) + 1, false)];
-  return { userAccountId: index + 1, firstName, lastName, addressLabels } as unknown as Contact;
+  return { userAccountId: index + 1, firstName, lastName, address: {}, addressLabels } as unknown as Contact;
 });
 
 const dictionaries = { en, es };
@@ -583,6 +583,19 @@ it('doesn’t offer players what only managers can do, unless it says whom to as
 it('leads a coach of one team to the page of this team', async () => {
   const search = await openSearch(people.coach, 'en');
   expect(search('attendance report')[0]?.data).toMatchObject({ appPath: '/app/club/attendance/4' });
+});
+
+it.each([
+  { text: 'swap my llama', isUnsure: true },
+  { text: 'our van has a flat tyre', isUnsure: true },
+  { text: 'how do i cancell training', isUnsure: false },
+  { text: 'cancel tr', isUnsure: false },
+  { text: 'ana ruiz', isUnsure: false },
+])('says whether anything fits “$text” well', async ({ text, isUnsure }) => {
+  const search = await openSearch(people.player, 'en');
+  search(text);
+  const { results } = TestBed.inject(OmniSearchService);
+  expect(await firstValueFrom(results)).toMatchObject({ isUnsure });
 });
 
 it('has a title and a text for each entry, and names only buttons that exist', () => {

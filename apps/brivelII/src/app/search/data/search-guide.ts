@@ -24,7 +24,7 @@ const helpers: Record<NonNullable<SearchEntry['askInstead']>, { text: string; op
 };
 
 /** What somebody only finds to learn whom to ask stands behind what they can do themselves. */
-const ASK_WEIGHT = 0.9;
+const ASK_WEIGHT = 0.85;
 
 export interface GuideContext extends Searcher {
   isWideScreen: boolean;
@@ -42,19 +42,13 @@ export interface GuidePage {
 /** Returns all pages, actions and help texts that the person can find. */
 export function findablePages(context: GuideContext): GuidePage[] {
   return searchEntries.flatMap((entry) => {
-    if (!isPossible(entry, context)) return [];
+    const isAvailable = entry.isAvailable?.(context) ?? true;
+    if (!isAvailable) return [];
     if (hasRight(entry, context)) return { page: createPage(entry, context), weight: 1 };
     if (entry.askInstead)
       return { page: createQuestion(entry, entry.askInstead, context), weight: ASK_WEIGHT };
     return [];
   });
-}
-
-/** Whether the entry makes sense in this club and on this screen. */
-function isPossible(entry: SearchEntry, context: GuideContext): boolean {
-  const tool = findTool(entry);
-  const hasRoom = context.isWideScreen || !tool?.isWideOnly;
-  return hasRoom && (entry.isAvailable?.(context) ?? true);
 }
 
 function hasRight({ needs, tool }: SearchEntry, { rights }: GuideContext): boolean {
@@ -65,6 +59,12 @@ function hasRight({ needs, tool }: SearchEntry, { rights }: GuideContext): boole
 const findTool = ({ tool }: SearchEntry) => clubTools.find(({ name }) => name === tool);
 
 function createPage(entry: SearchEntry, context: GuideContext): PageRecord {
+  const needsWiderScreen = !context.isWideScreen && findTool(entry)?.isWideOnly;
+  if (needsWiderScreen) {
+    const description = textsByLanguage[context.language]['needsComputer']?.text ?? '';
+    return { ...describe(entry, context), description, isHelp: true };
+  }
+
   return {
     ...describe(entry, context),
     ...(findTool(entry)?.link ?? entry.opens),

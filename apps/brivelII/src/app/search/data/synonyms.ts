@@ -45,7 +45,7 @@ log in, login, log on, sign in, signin, password, contraseña, iniciar sesión, 
 message, messages, write, text, texting, contact, tell, mensaje, mensajes, escribir, contactar, decir, avisar
 notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
 everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
-new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer
+new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner
 delete, remove, erase, take down, take off, take out, get rid of, kick out, throw out, eliminar, borrar, quitar, echar
 change, edit, update, correct, modify, amend, alter, cambiar, cambio, editar, modificar, corregir, actualizar, rectificar
 attendance, roll call, take the register, presence, present, absent, absence, absences, asistencia, pasar lista, presente, ausencias, faltas
@@ -97,7 +97,7 @@ season, seasons, temporada, temporadas
 administrator, administrators, admin, admins, administrador, administradora, administradores
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
-invite, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
+invite, get people in, bring people in, meter gente, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
 leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir
 block, blocking, bloquear
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
@@ -156,10 +156,12 @@ letter, letters, carta, cartas
 minutes, acta, actas
 signature, signatures, signed, firma, firmas, firmar
 undo, revert, deshacer
+repeat, repeating, repetir
 organise, organiser, organising, organize, organizer, organizar
 together, juntos, juntas
 receive, received, recibir, recibe, recibido
-food, comida
+food, comida, comidas
+come, comes, coming, came, viene, vienen, venir, vengo, venido
 comment, comments, comentario, comentarios
 install, instalar
 turn, turned
@@ -194,7 +196,7 @@ el la los las lo un una unos unas de del al en con por para sin y o u e que qué
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
 debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto
-ver mirar encontrar buscar saber poner
+ver mirar encontrar buscar saber
 january february march april may june july august september october november december
 enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
 hoy mañana ayer semana lunes martes miércoles jueves viernes sábado domingo

@@ -15,6 +15,8 @@ export interface TaskMatch {
   score: number;
   /** Whether the text contains only whole words without mistakes. */
   isExact: boolean;
+  /** False if the task has so little in common with the text that people probably want something else. */
+  fitsWell: boolean;
 }
 
 interface IndexedTask {
@@ -51,6 +53,13 @@ const LITERAL_SIGN = '"';
 const MIN_COVERAGE = 0.25;
 /** Tasks are left out if the best one fits much better. */
 const MIN_SHARE_OF_BEST = 0.6;
+/** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE`. */
+const MIN_SCORE_TO_FIT_WELL = 0.85;
+/**
+ * A word that no task contains counts like one that occurs in this number of tasks. It says a lot about what somebody is
+ * looking for, although the app doesn't know it.
+ */
+const UNKNOWN_WORD_FREQUENCY = 3;
 /** How much it counts if one of the task's phrases is similar to the whole text. */
 const PHRASE_VALUE = 0.6;
 
@@ -98,8 +107,7 @@ export class TaskIndex {
 
   /** Returns the tasks that fit the text, with the best ones first. */
   search(text: string): TaskMatch[] {
-    const textParts = splitSearchText(text);
-    const parts = textParts.map((part, index) => this.interpret(part, index === textParts.length - 1));
+    const parts = this.interpretText(text);
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));
     const totalRarity = rarities.reduce((total, rarity) => total + rarity, 0);
@@ -117,11 +125,21 @@ export class TaskIndex {
       .map(([taskIndex, coverage]) => {
         const { ref, weight, phrases } = this.tasks[taskIndex] as IndexedTask;
         const similarity = Math.max(...phrases.map((phrase) => this.compare(parts, rarities, phrase)));
-        return { ref, score: weight * (coverage + PHRASE_VALUE * similarity), isExact };
+        const score = coverage + PHRASE_VALUE * similarity;
+        return { ref, score: weight * score, isExact, fitsWell: score >= MIN_SCORE_TO_FIT_WELL };
       })
       .sort((one, other) => other.score - one.score);
     const minScore = (matches[0]?.score ?? 0) * MIN_SHARE_OF_BEST;
     return matches.filter(({ score }) => score >= minScore);
+  }
+
+  private interpretText(text: string): SearchedPart[] {
+    const textParts = splitSearchText(text);
+    const parts = textParts.map((part, index) => this.interpret(part, index === textParts.length - 1));
+    const lastPart = parts.at(-1);
+    const lastWordLength = textParts.at(-1)?.word.length ?? 0;
+    const isStillTyping = !lastPart?.certainties.size && lastWordLength < MIN_LENGTH_FOR_SYNONYMS;
+    return isStillTyping && parts.length > 1 ? parts.slice(0, -1) : parts;
   }
 
   /** Finds out what a part of the searched text may mean. The last word may be incomplete. */
@@ -133,7 +151,7 @@ export class TaskIndex {
     if (isKnown) {
       certainties.set(meaningOf(word), 1);
     }
-    if (isLast && word.length >= MIN_LENGTH_FOR_SYNONYMS) {
+    if (isLast && !isKnown && word.length >= MIN_LENGTH_FOR_SYNONYMS) {
       this.addMeaningsOfWords(certainties, COMPLETED_WORD_CERTAINTY, (known) => known.startsWith(word));
     } else if (isLast && word.length >= MIN_COMPLETED_LENGTH) {
       const titleWords = [...this.valuesByMeaning.keys()].filter((meaning) =>
@@ -177,7 +195,7 @@ export class TaskIndex {
 
   /** A word that only a few tasks contain says more about what somebody wants than a frequent one. */
   private rarityOf(part: SearchedPart): number {
-    const frequency = this.valuesOf(part).size || this.tasks.length / 4;
+    const frequency = this.valuesOf(part).size || UNKNOWN_WORD_FREQUENCY;
     return Math.log(1 + this.tasks.length / (1 + frequency));
   }
 
