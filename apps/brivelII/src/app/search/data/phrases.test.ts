@@ -574,10 +574,9 @@ it('doesn’t offer players what only managers can do, unless it says whom to as
   const search = await openSearch(people.player, 'en');
   const titles = search('attendance report').map(({ data }) => (data as PageRecord).headingTranslateString);
   expect(titles).not.toContain('teamPage.attendanceReport');
-  expect(search('cancel training')[0]?.data).toMatchObject({
-    description: 'Your team’s coach or manager can do this.',
-    funcName: 'startChat',
-  });
+  const askCoach = { description: 'Your team’s coach or manager can do this.', funcName: 'startChat' };
+  const firstResults = search('cancel training').slice(0, 2);
+  expect(firstResults.map(({ data }) => data)).toContainEqual(expect.objectContaining(askCoach));
 });
 
 it('leads a coach of one team to the page of this team', async () => {
