@@ -7,6 +7,10 @@ export default [
     icon: 'chatbubbles-outline',
     opens: { appPath: '/app/chats' },
     words: `
+      group chat for parents,
+      grupo de whatsapp, chat de padres,
+      join the chat of my team, where is the team chat, I’m not in the chat, read the chat of my team,
+      entrar en el chat del equipo, no estoy en el chat, dónde está el chat,
       messages, conversations, inbox, team chat, read messages, read my messages, unread messages,
       what did they write,
       mensajes, conversaciones, chat del equipo, leer mensajes, mensajes sin leer
@@ -18,6 +22,17 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      email of the coach, coach’s email address, is the coach angry with me, ask the coach something
+      private, write to my grandson, chat with my grandson, say sorry to the coach,
+      correo del entrenador, hablar con mi nieto, disculparme con el entrenador,
+      can I watch training, can parents stay at practice, can I come and watch my child train, flowers
+      for the coach, thank the coach,
+      se pueden quedar los padres, puedo ver el entrenamiento, dar las gracias al entrenador,
+      I want to be goalkeeper, play in another position, change my position, playing time of my child,
+      ask why my child doesn’t play, talk to other parents, write to another parent, contact a teammate,
+      make a group with friends, parents’ group, ask the coach for extra training,
+      jugar de portero, cambiar de posición, por qué no juega mi hijo, hablar con otros padres, escribir
+      a otra madre, grupo de padres, preguntar al míster,
       dm, send a photo to the team, enviar una foto al equipo,
       send a message, write to the coach, contact the manager, talk to somebody, text my trainer,
       message my team, new group, ask the coach a question, whatsapp, tell the coach, tell both coaches,
@@ -37,6 +52,7 @@ export default [
     needs: ['isManager'],
     isHelp: true,
     words: `
+      see which parents read it,
       broadcast, write to the parents only, message all parents, mass message, email everybody,
       tell the whole team, write to all coaches, announcement, circular, newsletter,
       message to everybody, parents, group message, inform everyone, inform parents, notify parents,
@@ -83,6 +99,10 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      who has the balls, who has the first-aid kit, left his jacket on the bus, forgot his jacket, left
+      my phone in the changing room,
+      quién tiene los balones, quién tiene el botiquín, se dejó la chaqueta en el autobús, me dejé el
+      móvil en el vestuario,
       lost jacket, lost my boots, lost property, lost and found, left my bag at training, forgot my
       water bottle, found a shirt, wrong jacket, somebody took my jacket, sell my old boots, second
       hand, used kit, give away, does anybody have spare shin pads, borrow, swap boots, marketplace,
@@ -97,6 +117,10 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      group chat for parents,
+      too many whatsapp messages, phone buzzes all the time, stop the team chat, leave the parents’
+      chat, hide a chat,
+      no para de sonar, salir del chat de padres, quitar el grupo,
       silence a chat, too many messages, annoying chat, leave a group, quit a conversation,
       stop messages, exit chat, quit group, leave conversation, turn off chat, too many chat messages,
       delete a chat, archive a chat,

@@ -21,6 +21,12 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      I want to complain, file a complaint,
+      quiero quejarme, poner una queja, reclamación,
+      the coach doesn’t answer, nobody answers me, no reply from the club, make a suggestion, idea for
+      the club, feedback for the club, talk to somebody in charge,
+      el entrenador no contesta, nadie me contesta, sugerencia para el club, hablar con alguien del
+      club,
       call the club, phone number of the club, somebody has died, vote by proxy, referee didn’t come, llamar
       al club, teléfono del club, ha fallecido, voto delegado, no vino el árbitro,
       overcharged, charged too much, bill is too high, me han cobrado de más,
@@ -43,6 +49,10 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      my daughter is the only girl, my child has no friends in the team, my son cries after training,
+      left out by the others,
+      mi hija es la única chica, no tiene amigos en el equipo, llora después del entrenamiento, lo dejan
+      de lado,
       my child is being bullied, my son gets hit, somebody hurts my child, kids are mean to my son,
       afraid to go to training, coach shouts at the children, complain about the coach, coach is unfair,
       coach is rude, parent yells, parent shouts at me, rude parent, somebody is rude, racist, touched,
@@ -59,6 +69,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      concussion form, hurt his head, broken finger, went to the hospital, sprained ankle, medical bill,
+      se ha dado un golpe, se ha torcido el tobillo, dedo roto, factura del hospital,
       accident report, injury at practice, injured at training, child got hurt, broken leg, broken arm,
       concussion, ambulance, hospital, who pays the doctor, sports insurance, insurance claim, report an
       injury, emergency,
@@ -73,6 +85,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      are dogs allowed, can we bring our dog, can I smoke there, is there a café, can we barbecue there,
+      open on Sunday,
+      se puede llevar perro, hay cafetería, se puede comer allí,
       book a court, book a pitch, reserve the gym, rent the clubhouse, clubhouse for my birthday party,
       hire a room, key for the gym, opening hours, when is the clubhouse open, wifi password, locker,
       toilets, showers, borrow balls, equipment of the club, floodlights,
@@ -102,6 +117,11 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I want to coach my son’s team, coach a team, help the coach,
+      quiero entrenar al equipo de mi hijo, ayudar al entrenador,
+      who needs help, work hours for the club, volunteer hours, clean the clubhouse, wash the jerseys,
+      drive the bus, do something for the club,
+      quién necesita ayuda, echar una mano, limpiar el local, lavar las camisetas,
       volunteer, I want to help, help at the tournament, become a referee, become a coach, be an
       assistant coach, run for the board, join the committee, help at the bar, bake a cake, offer help,
       ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
@@ -114,6 +134,10 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      membership expired, membership card expired,
+      cuota caducada,
+      trial month, trial membership,
+      mes de prueba,
       pause my membership, take a break, freeze my membership, passive member, only a supporter, change
       to family membership, change my membership, wrong membership, how long am I a member, member
       since, when does my membership end, renew my membership,

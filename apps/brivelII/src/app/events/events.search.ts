@@ -7,6 +7,15 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      practice next week, how do I open the calendar, is there a game this weekend, when is the next
+      tournament, are there games in summer,
+      hay partido este fin de semana, hay entrenamiento la semana que viene, cómo abro el calendario,
+      when is the team photo, when is the tournament, when is the next game, when is the next meeting,
+      when do we play next, what’s on this weekend, first game of the season, dates of all games, game
+      schedule, practice schedule, days and times, when does practice start again,
+      cuándo son las fotos del equipo, cuándo es el torneo, cuándo es el próximo partido, cuándo
+      empiezan los entrenamientos, qué días entrena, a qué hora entrena, cuándo juegan, calendario de
+      partidos,
       when does the season end, when does the season start, last match of the season, date of the annual
       meeting, when is the party, when does my grandson play, cuándo acaba la temporada, cuándo empieza la
       temporada, cuándo es la asamblea, cuándo es la fiesta, cuándo juega mi nieto,
@@ -28,6 +37,14 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      where do I drop off my child, drop-off time, when do I bring my child, what time do we meet, how
+      early do we have to be there, do parents stay,
+      a qué hora quedamos, a qué hora lo llevo, con cuánta antelación,
+      is there practice on the holiday, is the game still on, is the match on with this rain, weather
+      for the game, which pitch, what should my child wear, do they need lunch, what time do I pick up
+      the kids, jersey colour for away games, home or away,
+      hay entreno en festivo, se juega con lluvia, sigue en pie el partido, qué tiempo hará, en qué
+      campo, tienen que llevar comida, a qué hora recojo a mi hijo, jugamos en casa o fuera,
       what to bring, what do I need to bring, is training on today, is it cancelled, is practice on,
       training during the holidays, what do we wear, which kit, which shirt, what colour do we play in,
       gear, equipment, shin pads, boots, when does it end, when is it over, how long is training,
@@ -44,6 +61,19 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      take me off the lineup, I can’t play after all, child threw up, stomach ache, headache, cold, flu,
+      covid, tired, grounded,
+      al final no puedo jugar, ha vomitado, le duele la barriga, gripe, resfriado, castigado,
+      I answered wrong, tapped the wrong button, have to work on Tuesday, work late, can’t come because
+      of work,
+      me he equivocado al contestar, trabajo el martes, salgo tarde del trabajo,
+      child has a dentist appointment, doctor’s appointment, can’t come this week, not coming today,
+      kids play at the same time, leave training early, pick my child up early, forgot to answer, change
+      my answer, I said yes but can’t come, birthday party instead of training, school event instead of
+      training, answer for my child, respond to the coach,
+      cita con el dentista, cita médica, esta semana no vamos, no vamos el sábado, no viene hoy, mis
+      hijos juegan a la misma hora, salir antes del entrenamiento, cambiar mi respuesta, tiene un
+      cumpleaños, se me olvidó contestar,
       I’ll be late, running late, coming late, find a sub for me, swap my shift, llego tarde, llegaré tarde,
       no llego a tiempo,
       double booked, two matches at once, dos partidos a la vez,
@@ -85,6 +115,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      out for six weeks, torn ligament, surgery, operation, pregnant, back in March, moving away for a
+      semester, no time until summer,
+      seis semanas de baja, me operan, embarazada, vuelvo en marzo, rotura de ligamentos, no puedo hasta
+      verano,
       exams, exam week, school trip, exámenes, semana de exámenes,
       holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
       long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
@@ -158,6 +192,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      move practice to another field, training in the gym instead, start half an hour later,
+      pasar el entreno a otro campo, empezar media hora más tarde,
       training starts later, moved to 6,
       move a match to Sunday, reschedule, new kick-off time, different pitch, change venue,
       change the date, edit a match, correct an event, game is on Sunday now, game moved,
@@ -189,6 +225,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      remind those who haven’t answered, ping people, how many can play on Sunday,
+      recordar a los que no contestan, cuántos pueden jugar,
       who is coming tonight, who is missing today, quién falta hoy,
       who hasn’t answered, who is available, who can play, who comes tonight, responses, no reply,
       chase availability, remind players, answer for somebody else, list of participants,
@@ -243,6 +281,9 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      bring a friend to training, my friend wants to try, can my cousin come to practice, try before
+      joining, free trial,
+      llevar a un amigo al entrenamiento, mi amigo quiere probar, probar antes de apuntarse,
       trial player, new child tries out, taster session, invite a player from another team,
       guest player, invite more people, extra player, try-out, test player, new kid for one training,
       visitor at training, let a child take part without joining, somebody wants to try,
@@ -275,6 +316,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      child not picked up after training,
       tick off, attendance, register, roll call, who was at training, tick off names, present, absent,
       sign out children, child was collected, who went home, attendance list, presence list,
       who was there, who is here, check who came, note who came, absent players, training list,
@@ -290,6 +332,9 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      child walks home alone, who picks up my child, I can’t pick him up, late for pick-up, somebody
+      else brings my child,
+      llego tarde a recogerlo, no puedo recogerlo, quién lo recoge,
       grandmother collects my child, pick up, picked up by somebody else, collection,
       permission to collect, who may collect, somebody else takes my child home,
       neighbour takes my child home, grandpa picks up, aunt, babysitter, other person collects,
@@ -316,6 +361,8 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      send the schedule to grandma, how can my parents see the games, forward the game,
+      mandar el partido a mis padres, pasar el horario a los abuelos,
       send the training times to grandma, tell grandma when training is, grandparents, share times,
       share a match, share an event, send the match to a friend, babysitter needs the times,
       grandmother takes my child to training, somebody without the app,
@@ -329,6 +376,8 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      where do we have to go, is there parking, which entrance, where is the gym, address of the gym,
+      dónde tenemos que ir, hay aparcamiento, dónde está el pabellón, por dónde se entra,
       dónde juegan, dónde aparco, where do I park,
       address of the ground, away ground, map, where is the pitch, route, postcode of the ground,
       when do we meet, meeting point, where do we play, parking, location of the game, google maps,
@@ -356,6 +405,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      need a ride for my son, can somebody take my daughter, can’t drive on Sunday, how do we get there
+      together, meet at the parking lot,
+      alguien puede llevar a mi hija, no tengo coche, no puedo llevar a mi hijo, vamos juntos en coche,
       quién lleva a los niños, no ride home, who can take my child,
       car pool, carpool, car sharing, ride, room in the car, transport, who can drive, need a lift,
       who drives, driving, drivers, seats in the car, transport to the match, travel together,
@@ -417,6 +469,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      answer too late, deadline has passed,
       waiting list, training is full, event is full, lista de espera, está lleno,
       deadline, automatic reminder, answer until, last day to sign up, limit places, reminders,
       number of places, maximum participants, close registration for an event,

@@ -8,9 +8,24 @@ export default [
     icon: 'home-outline',
     opens: { appPath: '/app/dashboard' },
     words: `
+      I’m lost in the app,
+      me he perdido en la aplicación,
       go back to the start, main page, start again, volver al principio, página principal,
       dashboard, start page, news, newsfeed, what’s new,
       inicio, portada, noticias, novedades
+    `,
+  },
+  {
+    name: 'nextSeason',
+    icon: 'refresh-circle-outline',
+    opens: { appPath: '/app/dashboard' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
+    isHelp: true,
+    words: `
+      register for next season, sign up again, play again next year, renew for next season, stay in the
+      club next season, registration for the new season, which team next season,
+      apuntarse a la próxima temporada, inscripción para el año que viene, renovar para la nueva
+      temporada, seguir el año que viene, a qué equipo irá la próxima temporada
     `,
   },
   {

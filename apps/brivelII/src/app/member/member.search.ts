@@ -1,4 +1,5 @@
 import type { SearchEntry } from '@app/area-search';
+import { dependantIdsOf } from '@common/members';
 
 export default [
   {
@@ -20,6 +21,10 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      wrong age, my child’s birthday is wrong, wrong gender, misspelled name, my name is wrong, change
+      my last name after the wedding, update my contact details, second phone number, two addresses,
+      edad equivocada, la fecha de nacimiento de mi hijo está mal, mi nombre está mal escrito,
+      actualizar mis datos, nuevo número,
       new phone number, new mobile, lost my phone, moved house, new address, change my name,
       married name, change email, wrong birthday, correct my date of birth, update my details,
       login number, edit profile, change mobile, phone lost, new sim, new phone, update address,
@@ -48,6 +53,10 @@ export default [
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
     words: `
+      my baby is old enough now, new baby, add grandma to the account, let grandpa see it, both parents
+      in the app, my partner can’t see the events,
+      añadir a la abuela, los dos padres en la aplicación, mi pareja no ve los eventos, apuntar al
+      pequeño,
       register, add my child, register my son, register my daughter, register both children,
       second child, other parent, father wants to see everything, give my husband access, my partner,
       guardian, grandparent, link my child, family account, add children, add kids,
@@ -97,8 +106,16 @@ export default [
     name: 'childLeaves',
     icon: 'exit-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ user, club }) => dependantIdsOf(user, club.addressBookId).length > 0,
     isHelp: true,
     words: `
+      my son doesn’t want to come back, my daughter doesn’t want to go any more,
+      no quiere volver, mi hija no quiere ir más,
+      he doesn’t want to play any more,
+      no quiere jugar más,
+      my daughter doesn’t like it any more, my son wants to quit, stop soccer, stop swimming, end my
+      child’s membership, my child wants to stop,
+      mi hija no quiere seguir, mi hijo quiere dejarlo, mi hija ya no quiere jugar,
       my child stops playing, my son stops playing, my daughter stops playing,
       one child leaves and the other stays,
       my son leaves the club, my daughter leaves the team, take my child out of the team,
@@ -115,6 +132,8 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      don’t want my face online, don’t put my child on instagram, no photos please,
+      no quiero salir en fotos, no subir a mi hija a instagram,
       no pictures online, keep photos off the internet, don’t post my child, no fotos en internet,
       photos of my child, no photos, photo permission, publish pictures, image rights, consent,
       withdraw consent, forbid photos, don’t publish my child, don’t publish pictures, no pictures,
@@ -133,6 +152,9 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      how many games did my son play, goals of my daughter, my goal is missing, I scored but it’s not
+      there,
+      goles de mi hija, falta mi gol, marqué y no sale,
       how many matches have I played, my goals, my statistics, appearances, my season, caps,
       goals I scored, games played, number of matches, how many goals have I scored, my results,
       personal statistics, my performance, how often did I play,
@@ -174,6 +196,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      play up a team, play with the older kids,
+      jugar con los mayores,
       is my child old enough, too young for the team, too old for the team, which age group, qué categoría le
       toca, demasiado pequeño para el equipo,
       put a player in a team, change team, move up a team, older team, play in two teams, switch teams,
@@ -192,6 +216,10 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      I was taken off the team, they removed me from the team,
+      me han quitado del equipo, me han sacado del equipo,
+      I don’t want to play any more,
+      no quiero jugar más, quiero dejar el equipo,
       quit the team, leave a team, leave my team, not in this team any more, wrong team, I’m in the
       wrong team, take me out of the team,
       dejar el equipo, salir del equipo, ya no estoy en este equipo, equipo equivocado, sacarme del
@@ -204,6 +232,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      can’t find the match, the game isn’t in the calendar, I only see old events, where is my child’s
+      game, app shows the wrong club,
+      no encuentro el partido, no sale el partido en el calendario,
       I don’t see my team, can’t see my child, my team is missing, my child is missing, no events,
       calendar is empty, nothing here, app is empty, not in a team, my kid isn’t listed, still waiting,
       not accepted yet,
@@ -219,6 +250,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      coach my son’s team,
+      entrenar al equipo de mi hijo,
       substitute coach, stand-in coach, somebody covers for me, admin for one section, admin for juniors,
       coach is ill, coach is sick, entrenador sustituto, suplente del entrenador, relevo, entrenador enfermo,
       assistant coach, new coach, team manager, somebody else runs the team,

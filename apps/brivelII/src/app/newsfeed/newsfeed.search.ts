@@ -34,6 +34,8 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      photos of my child are missing, can’t find the pictures,
+      faltan las fotos, no encuentro las fotos,
       see the photos, pictures from the tournament, photos of the match, where are the photos, download
       photos, save a picture, team photo,
       ver las fotos, fotos del torneo, fotos del partido, dónde están las fotos, descargar fotos,
@@ -46,6 +48,9 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      bad picture of me, embarrassing photo of me, somebody posted a photo of me, remove a picture of
+      me, delete my post, delete my comment,
+      han subido una foto mía, foto mía que no me gusta, borrar mi comentario, borrar lo que publiqué,
       take down a photo of my kid, quitar la foto de mi hija,
       report a post, delete a post, remove a photo of my child, take down a picture, offensive comment,
       inappropriate post, photo without permission, my child’s photo is in the app,

@@ -6,6 +6,12 @@ export default [
     icon: 'document-text-outline',
     opens: { funcName: 'registrationForm' },
     words: `
+      waiver, liability waiver, sign the waiver, health declaration,
+      exención de responsabilidad, hoja de consentimiento,
+      diabetes, epilepsy, glasses, my child takes medicine, ADHD, autism, special needs, change the
+      emergency contact, vegetarian, food allergy, celiac, doctor’s certificate, health check,
+      diabetes, epilepsia, toma medicación, autismo, necesidades especiales, cambiar el contacto de
+      emergencia, celíaco, intolerancia, revisión médica,
       register, registration form, my child’s allergies, medical information, asthma, injury, doctor,
       emergency contact, sign the declaration, consent form, fill in the form, nut allergy, health form,
       medical details, medical form, my injury, tell the club about an illness, consent,
@@ -22,6 +28,10 @@ export default [
     icon: 'keypad-outline',
     opens: { appPath: '/teamCode' },
     words: `
+      email with the link, where is the invitation link, link doesn’t work,
+      no encuentro el enlace, el enlace no funciona,
+      my code doesn’t work, where do I find the code, coach gave me a code, join my child’s team,
+      el código no funciona, dónde está el código, el entrenador me ha dado un código,
       rejoin, come back to the club, volver al club,
       team code, join another team, i have a code, enter the code, link has expired, invitation code,
       join a group, join a team, second team, code from my coach, enter invitation,

@@ -17,6 +17,9 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      stop reminders, why do I get so many messages, notifications only for my team, phone keeps
+      ringing,
+      por qué me llegan tantos avisos, no quiero recordatorios,
       too many notifications, turn off notifications, none at night, stop push messages, do not disturb,
       silence, only matches, quiet, no notifications arrive, notifications, push off, mute at night,
       mute everything, stop alerts, sleep, phone rings at night, turn off sound,
@@ -54,6 +57,11 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      nothing arrives from the app, I get no messages from the club,
+      no me llega nada, no me llegan los mensajes,
+      no sound, I don’t hear the notifications, phone doesn’t ring, can’t find the email, my wife
+      doesn’t get the messages, not getting messages,
+      no oigo los avisos, no suena, no encuentro el correo, mi marido no recibe los mensajes,
       didn’t get the email, emails don’t arrive, no emails, I get no notifications, notifications don’t
       work, not notified, nobody told me, spam folder, missed a message,
       no me llegan los correos, no recibo correos, no me llegó el correo, no me llegan los avisos, no
@@ -66,6 +74,9 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      leave without my parents knowing,
+      moving to another city, we are moving away, not playing next season, stop at the end of the year,
+      nos vamos a otra ciudad, el año que viene no sigo, dejarlo a final de temporada,
       desapuntarme,
       quit the club, cancel my membership, resign, delete my account, end my membership, remove me,
       come back later, stop being a member, delete my data, unsubscribe from the club, end membership,

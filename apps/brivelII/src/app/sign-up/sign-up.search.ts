@@ -7,6 +7,10 @@ export default [
     icon: 'desktop-outline',
     opens: { appPath: '/app/desktopLogin' },
     words: `
+      I don’t have a smartphone, no smartphone, without a phone,
+      no tengo smartphone, sin móvil,
+      log in on another phone, use it on my tablet, two phones,
+      entrar en otro móvil, usar en la tableta,
       use it on my laptop, computer, browser, qr code, log in on a pc, web version, pc,
       use it on a computer, open on my laptop, second device, website login,
       usar en el portátil, ordenador, navegador, código qr, entrar en el pc, versión web,

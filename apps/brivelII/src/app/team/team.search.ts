@@ -7,6 +7,12 @@ export default [
     icon: 'shirt-outline',
     opens: { appPath: '/app/club/teams' },
     words: `
+      how many members do we have, how many players are in the team,
+      cuántos socios somos, cuántos jugadores hay, a qué equipo voy,
+      who is my child’s coach, name of the coach, find people to play with, which team is my child in,
+      how many teams, women’s team, team for beginners, team for adults, age groups,
+      quién es el entrenador de mi hijo, cómo se llama el entrenador, en qué equipo está mi hijo, gente
+      para jugar, equipo femenino, equipo para principiantes, categorías por edad,
       squad, my team, list of teams, find a team for me, start playing, which team suits me,
       team members, who is in my team, who is the coach, team captain, teammates, other teams,
       all teams, which teams are there, adult teams, join a team, a team for my age,
@@ -41,6 +47,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      who has scored the most goals, best scorer,
+      quién ha marcado más goles, quién lleva más goles,
       season numbers, matches won, top scorer, goals of the season, team record, end of season,
       who scored most, cards, season summary, season review, numbers of the season,
       how many games did we win, results of the season, team’s goals, wins and losses,
@@ -72,6 +80,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      are we first, which place are we, when do the playoffs start, league,
+      en qué puesto estamos, vamos primeros, liga,
       standings, position in the league, ranking, division, competitions, cup, table,
       where are we in the league, league position, results of the league,
       clasificación, tabla de la liga, posición, competiciones, copa, en qué puesto vamos

@@ -8,6 +8,8 @@ export default [
     icon: 'images-outline',
     tool: 'vimbly',
     words: `
+      walk-on video, song for walk-on,
+      vídeo de entrada,
       starting eleven for insta,
       picture for social media, instagram post, make a poster, line-up picture, lineup graphic,
       share the result, facebook, flyer, video of the match, instagram, social media, facebook post,

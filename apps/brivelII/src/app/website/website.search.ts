@@ -89,6 +89,8 @@ export default [
     icon: 'globe-outline',
     isHelp: true,
     words: `
+      club facebook page, instagram of the club, facebook group,
+      facebook del club, instagram del club,
       homepage of the club, see the website, internet page, website, webpage, training times online,
       página web del club, ver la web, web, página web
     `,

@@ -7,6 +7,14 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      is the fee per child, how much is it per month, become a member, buy a membership, how much do we
+      pay for two kids,
+      cuánto se paga al mes, cuánto es por niño, hacerme socio, quiero ser socio,
+      until when do I have to pay, when is it due, pay for the uniform, pay for the tournament, pay for
+      the camp, pay the coach, see my balance, what do we still have to pay, buy something from the club
+      shop,
+      hasta cuándo puedo pagar, tengo que pagar la equipación, pagar el torneo, pagar el campamento, qué
+      me falta por pagar, comprar en la tienda del club,
       how much is the membership, what does it cost, cuánto cuesta, cuánto es la cuota,
       pay, owe, my bills, invoice, membership fee, subs, dues, kit, shirt, shop, pay for both children,
       pay everything, pay by card, social membership, pay the deposit, buy a shirt, club jacket,
@@ -25,6 +33,9 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      did I pay already, has my payment arrived, see what I paid last year, did the money arrive, list
+      of my payments, how much did I pay this year,
+      he pagado ya, ha llegado mi pago, cuánto pagué el año pasado, lista de mis pagos,
       for my taxes, tax return, hacienda, declaración de la renta,
       receipt, proof of payment, invoice for my employer, what have I paid, payment history,
       did my payment go through, tax, print invoice, bill as pdf, confirmation of payment,
@@ -40,11 +51,29 @@ export default [
     icon: 'wallet-outline',
     opens: { appPath: '/app/payments/details' },
     words: `
+      change the account you charge,
+      cambiar la cuenta donde me cobran, cambiar el banco,
+      autopay, turn off automatic payment, remove my card, card expired, my bank changed, pay every
+      month automatically,
+      quitar el pago automático, ha caducado mi tarjeta, he cambiado de banco, pagar automáticamente,
       new card, change my bank account, credit card, debit card, iban, direct debit, delete my card,
       expired card, standing order, change credit card, bank details, payment method, pay automatically,
       automatic payment, apple pay, paypal, sepa,
       tarjeta nueva, cambiar cuenta bancaria, domiciliación, borrar mi tarjeta, tarjeta caducada,
       recibo domiciliado, datos bancarios, forma de pago, pago automático, paypal
+    `,
+  },
+  {
+    name: 'paymentFails',
+    icon: 'warning-outline',
+    opens: { appPath: '/app/payments/details' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      payment doesn’t work, can’t pay, card declined, my card doesn’t work, payment failed, error when
+      paying, pay button does nothing,
+      no me deja pagar, no puedo hacer el pago, tarjeta rechazada, no funciona la tarjeta, el pago ha
+      fallado, error al pagar
     `,
   },
   {
@@ -66,6 +95,12 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      pay half now, pay half now and half later, pay the rest later,
+      pagar la mitad ahora, pagar una parte ahora,
+      financial aid, scholarship, can’t pay this month, lost my job, single mother, pay next month, too
+      much money, pay at the end of the month,
+      ayuda económica, beca, no puedo pagar este mes, me he quedado sin trabajo, madre soltera, pagar el
+      mes que viene, familia numerosa,
       sibling discount, discount for the second child, family discount, descuento hermanos, descuento por el
       segundo hijo,
       can’t afford it, hardship, ask for more time, pay later, discount, concession, student price,
@@ -122,6 +157,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I haven’t got my shirt yet, when does the uniform arrive, the jacket doesn’t fit, ordered the
+      wrong size, jersey is ripped,
+      no me ha llegado la camiseta, la chaqueta no me vale, pedí la talla equivocada,
       change the size, shirt size, jersey size, wrong size, swap shirt size, exchange a shirt, return a
       hoodie, too small, too big, cancel an order, where is my order, when do I get my shirt, new shirt
       number, lost my jersey,
@@ -136,6 +174,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      bring my family to the party, tickets for my family, how much are the tickets, sign up for the
+      tournament, sign my child up for camp, reserve seats, hotel for the tournament,
+      entradas para toda la familia, cuánto cuesta la entrada, apuntar a mi hijo al campus, apuntarse al
+      torneo, hotel del torneo,
       plus one, bring a friend to the ball, acompañante,
       tickets for the ball, dinner, summer camp, social event, ticket for a friend, ticket for a guest,
       book a place, sign up for a trip, christmas party, buy entry, buy tickets, ticket, weekend trip,

@@ -147,6 +147,10 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      cancel my ticket, return a ticket, can’t go to the party any more, camp was cancelled, training
+      was cancelled money back, season cancelled, moved away and already paid,
+      anular mi entrada, devolver una entrada, ya no puedo ir a la fiesta, se canceló el campamento,
+      devolver la cuota,
       devolución de dinero,
       refund, reimburse, paid twice, double payment, money back, repay, charged twice, overpaid,
       return a payment, return money, chargeback, charged two times, paid two times, payed twice,

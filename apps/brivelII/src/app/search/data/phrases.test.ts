@@ -457,7 +457,7 @@ const people: Record<PersonName, Person> = {
   treasurer: { address: { clubAccesses: { access: { isTreasurer: true } } } } as unknown as Person,
   coach: { addressLabels: [placeIn(4, true)] },
   player: { addressLabels: [placeIn(1, false), placeIn(2, false)] },
-  parent: { addressLabels: [placeIn(5, false)] },
+  parent: { addressLabels: [placeIn(5, false)], dependants: { 1: { 2: { userAccountId: 2 } } } } as Person,
   webmaster: { address: { isWebmaster: true }, addressLabels: [placeIn(3, false)] },
 };
 
@@ -489,7 +489,11 @@ async function openSearch(person: Person, language: Language) {
       provide(UserAccountService, {
         clubService: {
           currentClubChanges: NEVER,
-          getCurrentClub: () => ({ club: 'reeds', clientSettings: { customise: { clubDocuments: true } } }),
+          getCurrentClub: () => ({
+            club: 'reeds',
+            addressBookId: 1,
+            clientSettings: { customise: { clubDocuments: true } },
+          }),
         },
         getCurrentUser: () => user,
       }),

@@ -11,6 +11,8 @@ training, trainings, practice, practise, training session, drill session, sessio
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos
 monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
+when, what time, which day, what day, cuándo, qué hora, qué día
+where is, wheres, dónde es, dónde está, dónde son
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
@@ -59,8 +61,8 @@ goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
 statistics, statistic, stats, figures, estadística, estadísticas
 photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
 video, videos, film, vídeo, vídeos
-injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada
-ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad
+injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada, broken leg, broken arm, sprained, twisted, concussion, torn ligament, esguince, fractura, rodilla, tobillo
+ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad, fever, flu, covid, threw up, throwing up, vomited, stomach ache, headache, fiebre, gripe, resfriado, resfriada, vomitado
 holiday, holidays, vacation, vacations, vacaciones
 away game, away match, away ground, partido fuera, campo contrario
 medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
@@ -98,14 +100,14 @@ administrator, administrators, admin, admins, administrador, administradora, adm
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, get people in, bring people in, meter gente, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
-leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir
 block, blocking, bloquear
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
 poll, polls, vote, voting, survey, encuesta, encuestas, votación, votar
 settings, setting, preferences, options, ajustes, configuración, preferencias, opciones
 language, languages, idioma, idiomas, lengua
-lift, lifts, ride, carpool, car pool, car share, car sharing, room in the car, compartir coche
+lift, lifts, ride, carpool, car pool, car share, car sharing, room in the car, compartir coche, drive, drives, driving, driver, drivers, conducir, conduce
 collect, collects, collected, collecting, pick up, picks up, picked up, picking up, pickup, fetch, recoger, recoge, recogida
 charge, charges, charging, ask for money, collect money, collecting money, cobrar, cobro, cobros
 visitor, visitors, guest, guests, visitante, visitantes, invitado, invitados
@@ -178,7 +180,28 @@ papers
 entre
 mal
 sabe, saber
+balls, balón, balones, pelota, pelotas
 dont see, cant see, do not see, cannot see, cant find, doesnt show, no veo, no aparece, no sale, no encuentro
+yell, yells, yelled, yelling, shout, shouts, shouted, shouting, scream, screams, grita, gritan, gritar, gritó
+rude, unfriendly, unfair, maleducado, borde, injusto
+angry, mad, upset, enfadado, enfadada
+size, sizes, talla, tallas, too small, too big, doesnt fit
+boots, shoes, cleats, botas, zapatillas
+gear, equipment, material
+snack, snacks, oranges, cake, cakes, merienda, meriendas, naranjas, tarta, pastel
+friend, friends, buddy, cousin, girlfriend, boyfriend, amigo, amiga, amigos, amigas, primo, prima, novio, novia
+work, job, trabajo
+school, colegio, cole, instituto
+exam, exams, examen, exámenes
+rain, raining, rained, rains, lluvia, llueve
+complain, complaint, complaints, queja, quejas, quejarme, reclamación
+wrong, incorrect, mistake, mistakes, equivocado, equivocada, incorrecto
+forgot, forgotten, olvidé, olvidó, olvidado, olvidada
+lost, perdido, perdida, perdí, perdió
+parking, park, parked, aparcar, aparco, aparcamiento
+clubhouse, local
+dog, dogs, perro, perros
+tv, stream, streaming, live stream, retransmisión
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
@@ -189,14 +212,16 @@ export const commonWords = `
 a an the i im ive id me my mine myself we us our you your he she it its his her him them they their this that these those
 how do does did done can could cant cannot may might must need needs want wants would like should will wont shall please
 is are was were be been being am have has had having get gets got getting to for from of off in on at by with about into and or but so if as
-where what which who whom whose when why there here not no dont doesnt isnt arent any some just also still now again
+where what whats which who whos whom whose why there here not no dont doesnt didnt isnt arent any some just also still now again
+soccer football basketball handball volleyball hockey rugby cricket netball tennis swimming fútbol baloncesto balonmano voleibol tenis natación
+next something anything thing things really very going gonna wanna tmrw hi hello thanks
 see view show find look looking search check go going let lets know put give take takes taken took enter
 tonight today tomorrow yesterday week weekend mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
-el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo cuando cuándo donde dónde quien quién quienes cual cuál
+el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo donde dónde quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
 debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto
-ver mirar encontrar buscar saber
+ver mirar encontrar buscar saber veo ves vemos busco encuentro sé algo cosa cosas próximo próxima próximos hola gracias
 january february march april may june july august september october november december
 enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
 hoy mañana ayer semana lunes martes miércoles jueves viernes sábado domingo
