@@ -7,6 +7,10 @@ export default [
     icon: 'chatbubbles-outline',
     opens: { appPath: '/app/chats' },
     words: `
+      see my messages,
+      ver los mensajes,
+      find my team chat, can’t find the chat, unread, answer a message, new message, dms,
+      no encuentro el chat, sin leer, contestar un mensaje,
       group chat for parents,
       grupo de whatsapp, chat de padres,
       join the chat of my team, where is the team chat, I’m not in the chat, read the chat of my team,
@@ -22,6 +26,13 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      say hello to the team, say hi,
+      saludar al equipo, presentarme,
+      goalie, goalkeeper, defender, striker, more playing time, why is my son on the bench, thank you
+      message, apologise, gift for the coach, ask a parent for a favour, carpool with another family,
+      talk to my daughter, message my son, invite parents to a birthday,
+      portero, defensa, delantero, más minutos, por qué está en el banquillo, regalo para el entrenador,
+      pedir un favor a otra familia, escribir a mi hija, no me dejan jugar,
       email of the coach, coach’s email address, is the coach angry with me, ask the coach something
       private, write to my grandson, chat with my grandson, say sorry to the coach,
       correo del entrenador, hablar con mi nieto, disculparme con el entrenador,
@@ -99,6 +110,13 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      missing gloves, missing phone, found keys, found a phone, whose is this, somebody took the wrong
+      bag, glasses left in the changing room, umbrella, scarf, hat, backpack, outgrown boots, ski boots,
+      spare ticket, swap duties, looking for a tennis partner, training partner, recommend a physio,
+      where do you buy shin guards,
+      gafas, paraguas, bufanda, gorro, mochila, llaves encontradas, de quién es esto, se llevó mi bolsa,
+      botas que se le han quedado pequeñas, entrada de sobra, alguien para entrenar, recomendar fisio,
+      dónde comprar espinilleras,
       who has the balls, who has the first-aid kit, left his jacket on the bus, forgot his jacket, left
       my phone in the changing room,
       quién tiene los balones, quién tiene el botiquín, se dejó la chaqueta en el autobús, me dejé el
@@ -117,6 +135,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      kicked out of the chat, removed from the group, spam in the chat, memes, somebody writes at night,
+      block the group,
+      me han echado del grupo, memes, escriben de noche,
       group chat for parents,
       too many whatsapp messages, phone buzzes all the time, stop the team chat, leave the parents’
       chat, hide a chat,
@@ -134,6 +155,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      somebody keeps writing to me, keeps texting me,
+      no deja de escribirme,
       creepy message, weird message, strange messages, mensaje raro,
       bullying, harassment, somebody bothers me, abuse, safeguarding, unwanted messages,
       complaint about a member, block a person, insult, somebody annoys me, someone annoys me, bully,
@@ -163,6 +186,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      delete a photo in the chat, sent a photo by mistake, typo in my message,
+      borrar la foto del grupo, envié una foto sin querer,
       delete a message, unsend a message, take back a message, wrong chat, sent to the wrong person,
       edit a message, remove what I wrote,
       borrar un mensaje, eliminar mensaje, mensaje equivocado, me equivoqué de chat, retirar un mensaje,

@@ -21,6 +21,11 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      talk to the boss, owner of the club, director, who is in charge of the juniors, safeguarding
+      officer, welfare officer, office hours, letter to the club, address of the club, phone the club,
+      face to face, email of the club,
+      director, dueño, responsable de juveniles, delegado de protección, correo del club, dirección del
+      club, secretaría,
       I want to complain, file a complaint,
       quiero quejarme, poner una queja, reclamación,
       the coach doesn’t answer, nobody answers me, no reply from the club, make a suggestion, idea for
@@ -49,6 +54,13 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      coach drinks, coach swears, coach hits, coach touched, kicked my son, spat at, stole, theft,
+      drugs, alcohol, smoking, racist comment, sexist, threatened, blackmail, nude photos, stalking,
+      self-harm, depressed, eating disorder, punished with running, fat-shamed, favourites, always on
+      the bench, unfair treatment, fight between parents, referee was unfair,
+      el entrenador bebe, dice palabrotas, robo, drogas, alcohol, comentario racista, machista,
+      chantaje, fotos íntimas, depresión, castigo, favoritismo, trato injusto, pelea entre padres, el
+      árbitro fue injusto,
       my daughter is the only girl, my child has no friends in the team, my son cries after training,
       left out by the others,
       mi hija es la única chica, no tiene amigos en el equipo, llora después del entrenamiento, lo dejan
@@ -69,6 +81,11 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      tooth knocked out, dental, stitches, x-ray, physio, who is liable, insurance covers, claim form,
+      ambulance bill, glasses broke, broken window, car was hit by a ball, fainted, heat stroke,
+      bleeding, bandage, cast, crutches,
+      diente roto, puntos, radiografía, fisioterapia, cubre el seguro, responsabilidad, gafas rotas,
+      cristal roto, se ha desmayado, golpe de calor, sangre, escayola, muletas,
       concussion form, hurt his head, broken finger, went to the hospital, sprained ankle, medical bill,
       se ha dado un golpe, se ha torcido el tobillo, dedo roto, factura del hospital,
       accident report, injury at practice, injured at training, child got hurt, broken leg, broken arm,
@@ -85,6 +102,13 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      is the bar open,
+      está abierto el bar,
+      vending machine, coffee, restaurant, menu, heating, lights, gate code, door code, alarm code,
+      storage, shed, trailer, minibus, club bus, rent the bus, gym membership, sauna, weights room,
+      machines, towel, lost locker key, toilet, wheelchair access, first aid kit,
+      máquina de café, restaurante, calefacción, código de la puerta, alarma, almacén, remolque,
+      furgoneta del club, sauna, sala de pesas, toalla, baño, silla de ruedas, botiquín,
       are dogs allowed, can we bring our dog, can I smoke there, is there a café, can we barbecue there,
       open on Sunday,
       se puede llevar perro, hay cafetería, se puede comer allí,
@@ -102,6 +126,12 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      visa letter, scholarship letter, recommendation letter, reference from the coach, proof that I
+      play here, birth certificate, passport copy, id card of my child, medical certificate for the
+      league, registration with the federation, eligible to play, suspended by the league, international
+      transfer, work permit,
+      carta de recomendación, partida de nacimiento, dni del niño, fotocopia del dni, certificado médico
+      para la liga, inscripción en la federación, sanción de la federación,
       player pass, player licence, license expired, federation card, registration number, insurance
       number, insurance card, transfer to another club, release, certificate for school, confirmation
       for my school, letter for my employer, letter for the tax office, childcare tax credit,
@@ -117,6 +147,11 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      scorekeeper, linesman, timekeeper, grill, barbecue duty, bake sale, fundraiser help, paint the
+      clubhouse, cut the grass, gardening, treasurer job, join the board, be on the committee, parent
+      rep, team parent, offer a room, sponsor a team, fix the website,
+      anotador, juez de línea, barbacoa, pintar el local, cortar el césped, delegado de equipo, madre
+      delegada, entrar en la junta,
       I want to coach my son’s team, coach a team, help the coach,
       quiero entrenar al equipo de mi hijo, ayudar al entrenador,
       who needs help, work hours for the club, volunteer hours, clean the clubhouse, wash the jerseys,
@@ -134,6 +169,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      upgrade, downgrade, silver, gold, social member, honorary member, lifetime member, couple
+      membership, gym only, summer only, half year,
+      socio de honor, vitalicio, solo verano, medio año, pareja,
       membership expired, membership card expired,
       cuota caducada,
       trial month, trial membership,

@@ -7,6 +7,14 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      meeting, party, tournament, friendly, camp, trip, dinner, training,
+      reunión, fiesta, torneo, amistoso, campus, excursión, cena, entrenamiento,
+      where are the kids playing today, game day, game time, kick-off today, tip-off, what time is the
+      game, weekend plans, summer break, training break, winter break, is there anything on today,
+      schedule for the month, doubleheader, home games, practice days, tomorrow’s practice, today’s
+      match,
+      dónde juegan hoy, hora del partido, qué toca hoy, plan del mes, descanso de invierno, vacaciones
+      de verano sin entrenos, entreno de mañana, partido de hoy,
       practice next week, how do I open the calendar, is there a game this weekend, when is the next
       tournament, are there games in summer,
       hay partido este fin de semana, hay entrenamiento la semana que viene, cómo abro el calendario,
@@ -37,6 +45,14 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      what do we need for the tournament, schedule changed, did the schedule change,
+      qué necesitamos para el torneo, ha cambiado el horario,
+      shorts, socks, water bottle, mouthguard, gloves, helmet, changing rooms, warm-up, who do we play
+      against, opponent, is it a long game, halves, does it rain, cancelled because of rain, weather,
+      too hot, indoor or outdoor, grass or turf, which boots, food at the tournament, lunch box, what
+      time is it over, back at what time, training ends,
+      pantalón, medias, botella de agua, guantes, casco, contra quién jugamos, rival, hace mal tiempo,
+      calor, dentro o fuera, césped, tacos, bocadillo, a qué hora vuelven, a qué hora terminan,
       where do I drop off my child, drop-off time, when do I bring my child, what time do we meet, how
       early do we have to be there, do parents stay,
       a qué hora quedamos, a qué hora lo llevo, con cuánta antelación,
@@ -61,6 +77,17 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      can’t come to the meeting, won’t be there, not coming to training,
+      no puedo ir a la reunión, no voy a entrenar, no viene a entrenar,
+      wedding, funeral, family visit, visitors at home, homework, school trip, birthday, class trip,
+      camping, church, recital, braces, vaccination, hospital visit, no babysitter, working late,
+      traffic, overslept, only coming for the second half, can only play the first half, leave early,
+      pick up early, not sure yet, maybe, I’ll try to come, I changed my mind, count me in, count me
+      out, skip training, miss practice, we are in, put him down for Saturday, tell the coach we’re
+      coming, attending, sign off,
+      boda, entierro, deberes, cumple, excursión del cole, vacuna, comunión, no tengo con quién dejarlo,
+      salgo tarde, solo puedo la primera parte, aún no lo sé, quizás, me apunto, cuenta conmigo, no
+      cuentes conmigo, nos saltamos el entreno, vamos a ir, avisar de que no va,
       take me off the lineup, I can’t play after all, child threw up, stomach ache, headache, cold, flu,
       covid, tired, grounded,
       al final no puedo jugar, ha vomitado, le duele la barriga, gripe, resfriado, castigado,
@@ -281,6 +308,9 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      trial lesson, first lesson free, visitor from abroad, exchange student, sibling wants to join in,
+      friend’s child,
+      primera clase gratis, estudiante de intercambio, el hermano quiere venir,
       bring a friend to training, my friend wants to try, can my cousin come to practice, try before
       joining, free trial,
       llevar a un amigo al entrenamiento, mi amigo quiere probar, probar antes de apuntarse,
@@ -332,6 +362,9 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      change who picks up my kid, my ex picks up the kids, babysitter picks up, child takes the bus
+      alone, who brings my child home,
+      mi ex recoge a los niños, la canguro lo recoge, se va solo en autobús, quién recoge a los niños,
       child walks home alone, who picks up my child, I can’t pick him up, late for pick-up, somebody
       else brings my child,
       llego tarde a recogerlo, no puedo recogerlo, quién lo recoge,
@@ -361,6 +394,8 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      print for the fridge, send to grandpa, send the address to a friend,
+      mandar a la abuela,
       send the schedule to grandma, how can my parents see the games, forward the game,
       mandar el partido a mis padres, pasar el horario a los abuelos,
       send the training times to grandma, tell grandma when training is, grandparents, share times,
@@ -376,6 +411,9 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      which gate, bus stop, postcode, how far is it, how long does it take to drive, toll, gps,
+      coordinates, street,
+      parada de autobús, cuánto se tarda, gps, calle,
       where do we have to go, is there parking, which entrance, where is the gym, address of the gym,
       dónde tenemos que ir, hay aparcamiento, dónde está el pabellón, por dónde se entra,
       dónde juegan, dónde aparco, where do I park,
@@ -405,6 +443,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      minivan, bus ticket, train ticket, petrol money for parents, share petrol, child seat, booster
+      seat, room for one more, missed the bus,
+      silla de coche, gasolina, perdió el autobús, cabe uno más,
       need a ride for my son, can somebody take my daughter, can’t drive on Sunday, how do we get there
       together, meet at the parking lot,
       alguien puede llevar a mi hija, no tengo coche, no puedo llevar a mi hijo, vamos juntos en coche,

@@ -18,6 +18,8 @@ export default [
     opens: { appPath: '/app/payments' },
     isHelp: true,
     words: `
+      tip jar, last will, in memory of, sponsor a child, give old equipment,
+      herencia, en memoria, apadrinar,
       donate money, give money to the club, gift, spend money, support financially,
       contribution, donar dinero, dar dinero al club, aportación, donativo, apoyar económicamente
     `,

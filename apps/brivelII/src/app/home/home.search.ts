@@ -22,6 +22,8 @@ export default [
     isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
+      re-register, re-enrol, returning player, keep the place, same team again,
+      reinscripción, guardar la plaza, mismo equipo,
       register for next season, sign up again, play again next year, renew for next season, stay in the
       club next season, registration for the new season, which team next season,
       apuntarse a la próxima temporada, inscripción para el año que viene, renovar para la nueva
@@ -90,6 +92,8 @@ export default [
     icon: 'headset-outline',
     opens: { funcName: 'support' },
     words: `
+      what do I have to do now,
+      qué tengo que hacer ahora, qué hago,
       contact support, customer service, helpdesk, the app doesn’t work, report a bug, error in the app,
       the app crashes, suggest a feature, broken link, talk to a human,
       contactar con soporte, atención al cliente, la app no funciona, error en la app, la app se cierra,
@@ -135,6 +139,8 @@ export default [
     icon: 'download-outline',
     isHelp: true,
     words: `
+      update the app, new version, app store link, android, iphone, ipad, widget,
+      actualizar la app, nueva versión, android,
       install the app, download the app, app store, play store, put the app on my phone, app on my home
       screen, shortcut, icon on my phone, how do I get the app,
       instalar la aplicación, instalar la app, descargar la app, poner la app en el móvil, icono en la

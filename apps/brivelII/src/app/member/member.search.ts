@@ -21,6 +21,9 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      I moved, we moved, moved to another street, postcode, zip code, house number, typo in my name,
+      maiden name, changed my number, new sim card, my email doesn’t exist any more, work email, gender,
+      código postal, apellido mal, nombre de soltera, ya no uso ese correo, correo del trabajo,
       wrong age, my child’s birthday is wrong, wrong gender, misspelled name, my name is wrong, change
       my last name after the wedding, update my contact details, second phone number, two addresses,
       edad equivocada, la fecha de nacimiento de mi hijo está mal, mi nombre está mal escrito,
@@ -53,6 +56,9 @@ export default [
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
     words: `
+      twins, newborn, stepson, stepdaughter, foster child, nephew, niece, stepmother, stepfather, au
+      pair, nanny, babysitter, third child,
+      gemelos, hijastro, hijastra, sobrino, sobrina, madrastra, padrastro, niñera, tercer hijo,
       my baby is old enough now, new baby, add grandma to the account, let grandpa see it, both parents
       in the app, my partner can’t see the events,
       añadir a la abuela, los dos padres en la aplicación, mi pareja no ve los eventos, apuntar al
@@ -75,6 +81,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      restraining order, father may not come near, sole custody, court,
+      orden de alejamiento, custodia exclusiva, juzgado,
       remove my ex from the account, take my ex off, my ex still sees everything,
       who can see my kids, who sees my child’s details, quién ve los datos de mis hijos,
       separated, divorce, ex husband, ex-wife, new partner should see nothing, remove a guardian,
@@ -92,6 +100,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      dad in the chat, don’t want my dad in the chat, secret from my parents, parents control,
+      no quiero que mi padre lo lea, control parental,
       who reads my child’s messages, can my mom see my chat, can my parents read this, see my child’s
       messages, leer los mensajes de mi hijo, ve mi madre el chat,
       i am 18 now, turned 18, turning 18, 18th birthday, i am an adult now, my son is 18, my daughter is 18,
@@ -109,6 +119,10 @@ export default [
     isAvailable: ({ user, club }) => dependantIdsOf(user, club.addressBookId).length > 0,
     isHelp: true,
     words: `
+      my child doesn’t want to go to training,
+      el niño no quiere ir a entrenar,
+      hates it, too much school, other hobby, changing sports, last day, my child is moving away,
+      odia el fútbol, demasiados deberes, cambia de deporte,
       my son doesn’t want to come back, my daughter doesn’t want to go any more,
       no quiere volver, mi hija no quiere ir más,
       he doesn’t want to play any more,
@@ -132,6 +146,8 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      website photos of my child, without asking, tag me, social media, tiktok, yearbook,
+      sin permiso en la web, etiquetar, tiktok,
       don’t want my face online, don’t put my child on instagram, no photos please,
       no quiero salir en fotos, no subir a mi hija a instagram,
       no pictures online, keep photos off the internet, don’t post my child, no fotos en internet,
@@ -152,6 +168,8 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      assists, saves, minutes played, clean sheets, personal best, ranking of players,
+      asistencias de gol, paradas, minutos jugados, mi marca,
       how many games did my son play, goals of my daughter, my goal is missing, I scored but it’s not
       there,
       goles de mi hija, falta mi gol, marqué y no sale,
@@ -179,6 +197,9 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      tablet for my son, app for my daughter, child has a phone now, let my son answer himself, my kid
+      wants to chat with the team,
+      mi hija tiene móvil, que conteste él mismo, chat para mi hijo,
       my child wants their own login, child turns 16, own account, teenager account, son wants the app,
       daughter wants the app, login for my child, teenager login, login for my son, phone for my son,
       daughter gets her own account, child’s own phone, separate account, independent account,
@@ -196,6 +217,9 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      b team, demoted, promoted, move down, group is full, saturday group, other time slot, play with
+      friends,
+      equipo b, lo han bajado, grupo del sábado, otro horario, con sus amigos, cambiar de grupo,
       play up a team, play with the older kids,
       jugar con los mayores,
       is my child old enough, too young for the team, too old for the team, which age group, qué categoría le
@@ -232,6 +256,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      waiting for approval, pending, application status, not approved, what happens after I sign up, I
+      signed up but see nothing, where is everything, app shows nothing, blank page, wrong team shown,
+      pendiente de aprobación, estado de mi solicitud, me apunté y no veo nada, página en blanco,
       can’t find the match, the game isn’t in the calendar, I only see old events, where is my child’s
       game, app shows the wrong club,
       no encuentro el partido, no sale el partido en el calendario,

@@ -34,6 +34,8 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      album, gallery, team picture, video of the goal, who has photos, order prints,
+      álbum, galería, vídeo del gol, quién tiene fotos,
       photos of my child are missing, can’t find the pictures,
       faltan las fotos, no encuentro las fotos,
       see the photos, pictures from the tournament, photos of the match, where are the photos, download

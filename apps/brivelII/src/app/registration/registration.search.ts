@@ -6,6 +6,10 @@ export default [
     icon: 'document-text-outline',
     opens: { funcName: 'registrationForm' },
     words: `
+      blood type, inhaler, epipen, bee sting, peanut, gluten, lactose, vegan, pills, insulin, swimmer or
+      not, doctor’s name, health insurance number, hearing aid, wheelchair,
+      grupo sanguíneo, inhalador, picadura, cacahuete, gluten, lactosa, vegano, pastillas, insulina,
+      sabe nadar, nombre del médico, audífono,
       waiver, liability waiver, sign the waiver, health declaration,
       exención de responsabilidad, hoja de consentimiento,
       diabetes, epilepsy, glasses, my child takes medicine, ADHD, autism, special needs, change the
@@ -28,6 +32,9 @@ export default [
     icon: 'keypad-outline',
     opens: { appPath: '/teamCode' },
     words: `
+      where do I enter the code, qr code from the coach, invitation expired, invited but can’t join,
+      link opens nothing,
+      dónde pongo el código, qr del entrenador, invitación caducada,
       email with the link, where is the invitation link, link doesn’t work,
       no encuentro el enlace, el enlace no funciona,
       my code doesn’t work, where do I find the code, coach gave me a code, join my child’s team,

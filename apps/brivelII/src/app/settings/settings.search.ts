@@ -17,6 +17,8 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      silence the app, vibration, red number, badge on the icon, pop-ups, at work,
+      vibración, número rojo, en el trabajo,
       stop reminders, why do I get so many messages, notifications only for my team, phone keeps
       ringing,
       por qué me llegan tantos avisos, no quiero recordatorios,
@@ -45,6 +47,8 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      advertising, ads, marketing,
+      publicidad, promociones,
       unsubscribe, no more emails, too many emails, too much mail, spam, newsletter, stay a member but no emails,
       cancel emails, no mail, mailing list, email settings, stop newsletter, opt out,
       darse de baja de los correos, no más correos, demasiados correos, boletín, cancelar suscripción,
@@ -57,6 +61,9 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      late notification, found out too late, nobody told us, coach changed and nobody told us, other
+      parents knew,
+      me enteré tarde, nadie nos avisó, los otros padres lo sabían,
       nothing arrives from the app, I get no messages from the club,
       no me llega nada, no me llegan los mensajes,
       no sound, I don’t hear the notifications, phone doesn’t ring, can’t find the email, my wife
@@ -74,6 +81,11 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      don’t want to be a member any more,
+      no quiero seguir siendo socio,
+      change sports, too old, retire, emigrate, died, don’t have time any more, cancel everything, stop
+      paying,
+      me jubilo, no tengo tiempo, cancelarlo todo, dejar de pagar,
       leave without my parents knowing,
       moving to another city, we are moving away, not playing next season, stop at the end of the year,
       nos vamos a otra ciudad, el año que viene no sigo, dejarlo a final de temporada,
@@ -100,6 +112,8 @@ export default [
     icon: 'text-outline',
     isHelp: true,
     words: `
+      tiny, letters are tiny, blurry, blind, contrast, magnifier, read aloud, voice over,
+      borroso, ciego, contraste, lupa, leer en voz alta,
       make the text bigger, can’t read this, letters too small,
       font size, bigger letters, poor eyesight, can’t read it, too small, accessibility, zoom,
       can’t see well, bigger font, large print, glasses, eyes,

@@ -22,6 +22,9 @@ export default [
     icon: 'key-outline',
     isHelp: true,
     words: `
+      code expired, wrong code, sms doesn’t arrive, locked out, logged out all the time, account hacked,
+      somebody uses my account, two-factor,
+      no puedo entrar en la app, código incorrecto, el sms no llega, me han hackeado la cuenta,
       forgot my password, reset password, change password, new password, what is my password, can’t log
       in, code doesn’t arrive, no login code,
       he olvidado la contraseña, contraseña olvidada, cambiar contraseña, recuperar contraseña, cuál es

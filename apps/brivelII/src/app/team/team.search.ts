@@ -7,6 +7,13 @@ export default [
     icon: 'shirt-outline',
     opens: { appPath: '/app/club/teams' },
     words: `
+      parents in my child’s team, other kids in the team,
+      otros niños del equipo,
+      my shirt number, which number am I, who has number 10, over 40s, veterans, masters, under 10s,
+      beginners, toddlers, ladies, mixed team, girls’ team, second team, list of players, who plays with
+      my son, new coach, captain,
+      mi dorsal, qué número llevo, quién lleva el 10, veteranos, alevín, benjamín, cadete, infantil,
+      juvenil, principiantes, equipo mixto, equipo de chicas, con quién juega mi hijo,
       how many members do we have, how many players are in the team,
       cuántos socios somos, cuántos jugadores hay, a qué equipo voy,
       who is my child’s coach, name of the coach, find people to play with, which team is my child in,
@@ -47,6 +54,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      top scorers, who scored, best attack, unbeaten, record against,
+      máximos goleadores, quién marcó, invictos,
       who has scored the most goals, best scorer,
       quién ha marcado más goles, quién lleva más goles,
       season numbers, matches won, top scorer, goals of the season, team record, end of season,
@@ -63,6 +72,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      google cal, ics, reminder on my phone, sync,
+      sincronizar,
       print the schedule, print the calendar, imprimir el calendario, imprimir el horario,
       sync calendar, phone calendar, google calendar, iphone calendar, outlook, ical,
       subscribe to fixtures, export matches, add matches to my calendar, export calendar,
@@ -80,6 +91,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      points, relegation, promotion, playoffs, group stage, first place, last place, champions,
+      puntos, descenso, ascenso, eliminatorias, primer puesto, campeones,
       are we first, which place are we, when do the playoffs start, league,
       en qué puesto estamos, vamos primeros, liga,
       standings, position in the league, ranking, division, competitions, cup, table,

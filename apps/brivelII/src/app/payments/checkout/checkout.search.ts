@@ -7,6 +7,13 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      forgot to pay, pay all at once,
+      se me ha olvidado pagar, pagarlo todo de golpe,
+      pay for my friend’s child, pay for somebody else, pay as a gift, when is the money taken, next
+      payment, total, how much altogether, prices of the club, family price, pay the referee fee, pay
+      the bus, pay the hotel, team fee, tuition, pay online,
+      pagar por otro niño, pagar como regalo, cuándo me cobran, próximo cobro, cuánto es en total,
+      precio familiar, pagar el autobús, pagar el hotel, mensualidad, pagar por internet,
       is the fee per child, how much is it per month, become a member, buy a membership, how much do we
       pay for two kids,
       cuánto se paga al mes, cuánto es por niño, hacerme socio, quiero ser socio,
@@ -33,6 +40,9 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      bill in my company name, flexible spending, health insurance bonus, tax deduction, pdf of the
+      invoice, statement, print a receipt, confirmation for the insurance,
+      factura a nombre de mi empresa, desgravar, extracto, imprimir recibo,
       did I pay already, has my payment arrived, see what I paid last year, did the money arrive, list
       of my payments, how much did I pay this year,
       he pagado ya, ha llegado mi pago, cuánto pagué el año pasado, lista de mis pagos,
@@ -51,6 +61,9 @@ export default [
     icon: 'wallet-outline',
     opens: { appPath: '/app/payments/details' },
     words: `
+      stop monthly payments, cancel automatic payment, stop the direct debit, when will money be taken
+      from my account, google pay, visa, mastercard, american express, cvc, wrong account,
+      parar los pagos mensuales, cancelar la domiciliación, visa, número de tarjeta,
       change the account you charge,
       cambiar la cuenta donde me cobran, cambiar el banco,
       autopay, turn off automatic payment, remove my card, card expired, my bank changed, pay every
@@ -95,6 +108,9 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      too poor, social fund, reduced rate, half price, instalments, payment plan, welfare, benefits,
+      pensioner, retired, disabled, family with many children, third child free, pay in two parts,
+      tarifa reducida, jubilado, pensionista, discapacidad, tercer hijo, pagar en dos veces, prórroga,
       pay half now, pay half now and half later, pay the rest later,
       pagar la mitad ahora, pagar una parte ahora,
       financial aid, scholarship, can’t pay this month, lost my job, single mother, pay next month, too
@@ -117,6 +133,12 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      double fine, fine I don’t deserve, charged for training I missed, not my child, not my invoice,
+      old bill, amount is different, paid in cash but still due, paid by transfer but still open,
+      threatened, collection letter, why do I owe, what is this payment for, price went up, more than
+      last year,
+      multa injusta, no es mi hijo, factura que no es mía, pagué en efectivo y sigue pendiente, hice la
+      transferencia, por qué debo, para qué es este pago, ha subido el precio, más que el año pasado,
       charged twice, why was I charged, I already paid, reminder but I paid, paid but it still says due,
       wrong bill, wrong amount, bill is wrong, invoice is wrong, overcharged, I don’t owe this, what is
       this charge, unknown payment, why so expensive, question about a bill, paid by mistake,
@@ -132,6 +154,9 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      apple pay, bank details, standing order, envelope, coins, wire transfer, money order, cash app,
+      sort code, reference for the transfer, pay at the desk,
+      sobre con dinero, concepto de la transferencia, datos bancarios del club, en ventanilla,
       pay cash, pay in cash, bank transfer, bank details of the club, iban of the club, paypal, venmo,
       zelle, check, cheque, pay the coach, pay without a card, paypal,
       pagar en efectivo, pagar en mano, transferencia, número de cuenta del club, iban del club, bizum,
@@ -157,6 +182,11 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      tracksuit, socks size, kid grew, too tight, too long, name on the shirt, number on the shirt,
+      broken zip, wrong colour, delivery, shipping, pick up my order, collect the jacket, exchange, lost
+      my jersey need a new one,
+      chándal, le queda corto, ha crecido, nombre en la camiseta, cremallera rota, envío, recoger el
+      pedido, cambiar por otra talla,
       I haven’t got my shirt yet, when does the uniform arrive, the jacket doesn’t fit, ordered the
       wrong size, jersey is ripped,
       no me ha llegado la camiseta, la chaqueta no me vale, pedí la talla equivocada,
@@ -174,6 +204,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      gala, prom, concert, festival, raffle tickets, quiz night, christmas dinner, table for six,
+      vegetarian menu, guest list, dress code, sold out, waiting list for the party,
+      gala, concierto, festival, noche de juegos, cena de navidad, mesa para seis, menú vegetariano,
+      agotado,
       bring my family to the party, tickets for my family, how much are the tickets, sign up for the
       tournament, sign my child up for camp, reserve seats, hotel for the tournament,
       entradas para toda la familia, cuánto cuesta la entrada, apuntar a mi hijo al campus, apuntarse al

@@ -147,6 +147,9 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      get my deposit back, deposit, didn’t play but paid, paid for nothing, half season, injured all
+      season, cancelled trip, voucher, paid too much,
+      fianza, pagué de más, pagué y no jugué, viaje cancelado, media temporada,
       cancel my ticket, return a ticket, can’t go to the party any more, camp was cancelled, training
       was cancelled money back, season cancelled, moved away and already paid,
       anular mi entrada, devolver una entrada, ya no puedo ir a la fiesta, se canceló el campamento,

@@ -191,7 +191,7 @@ it('finds messages with the newest first, but no deleted or automatic ones', asy
     extraData: { conversationId: 7, title: 'Ann Lee, Joanna Leek' },
   });
   // All words must be in the message.
-  search.autoComplete('trombone umbrella');
+  search.autoComplete('trombone violin');
   expect(found()).toEqual([]);
 });
 

@@ -180,6 +180,9 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    playerMedical: allergies of my team; emergency contacts list; alergias equipo
+    chargePlayers: collect money for trip
+    eventDeadline: waiting list; training full
     playerStats: stats of a player; estadísticas de un jugador
     pickTeam: print team sheet; imprimir la convocatoria
     documents: DBS check; certificado de delitos
@@ -263,6 +266,17 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    amIPicked: am i playing sat; juego el domingo?; coach picked me?
+    clubFixtures: who won yesterday; how did the kids do on saturday
+    followMatch: live stream; is the game on tv
+    whoElseComes: who else is coming; how many ppl coming; quien viene
+    deleteMessage: delete message; borrar mensaje
+    clubhouse: book court; wifi password; key to gym; alquilar el local
+    helpOut: become ref; help at the tournament; ayudar en el torneo
+    membershipKind: take a break for 3 months; change to passive member
+    leaveTeam: quit team; dejar el equipo; no quiero jugar mas
+    blockUser: creepy message; someone keeps texting me
+    leaveClub: quiero darme de baja en junio; no quiero seguir siendo socio
     joinLink: invite a friend; invitar a un amigo
     whoRunsClub: overcharged
     leaveClub: desapuntarme
@@ -352,6 +366,25 @@ const phrases = {
     joinWithCode or teams: join another team; apuntarme a otro equipo
   `,
   parent: `
+    wrongBill: why was i charged twice; got a reminder but i paid; me cobraron dos veces; charged wrong amount
+    payOtherwise: pay cash; bizum; puedo pagar en mano; iban of the club
+    splitBill: split the bill with my ex; split pizza bill
+    paymentFails: no me deja pagar; my card doesn’t work
+    changeOrder: swap shirt size; talla camiseta; kid outgrew her uniform
+    askTeam: lost jacket; my son forgot his jacket on the bus; perdio la chaqueta; sell old cleats
+    eventInfo: what to bring; is training on during holidays; a que hora recojo a mi hijo; que pasa si llueve
+    answerEvent: emma cant come tomorrow; no puedo ir a la reunion; my kid threw up not coming; im running 10 min late
+    worries: coach yelled at my daughter; le pegan a mi hijo; parent yelling at me; quiero quejarme
+    accident: my daughter broke her wrist; parte de accidente; concussion form
+    clubPapers: insurance number; necesito un certificado para el cole; license expired
+    nothingArrives: didn’t get the email; no me llega nada de la app; my wife doesn’t get the messages
+    missingTeam: i don’t see my team; can’t see my kid; no veo mi equipo
+    noPassword: forgot password; no puedo entrar en la app; no me ha llegado el codigo
+    seePhotos: pictures from the tournament; donde veo las fotos; download photos
+    calendar: when is soccer practice; when is the team photo; cuando es la cena del club; a que hora juega mi nieta
+    nextSeason: register for next season; apuntar a mi hijo para el año que viene
+    installApp: how to install app; instalar app
+    payLater: sibling discount; financial aid; descuento hermanos
     startChat: number of the coach; teléfono del entrenador
     whoSeesDetails: who may see phone numbers; quién ve mi teléfono
     photoConsent: under 18 photo rules; fotos de menores

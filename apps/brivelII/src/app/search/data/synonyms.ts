@@ -7,7 +7,7 @@
  */
 export const synonyms = `
 cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
-training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar, lesson, lessons, class, classes, clase, clases
+training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar, lesson, lessons, class, classes, clase, clases, train, trains, trained, entrenamos
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos
 monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
@@ -16,11 +16,11 @@ where is, wheres, dónde es, dónde está, dónde son
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
-pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan, abonar, pays, payer, payers, paga, pagas, pagada, pagadas, pagando, paguen
+pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan, abonar, pays, payer, payers, paga, pagas, pagada, pagadas, pagando, paguen, payed, pagados
 unpaid, not paid, hasnt paid, havent paid, didnt pay, owe, owes, owing, owed, debt, debts, debtor, arrears, outstanding, sin pagar, no ha pagado, no han pagado, no pagan, deber, debe, deben, debo, deuda, deudas, moroso, morosos, impagado, impagados
 bill, bills, invoice, invoices, factura, facturas
 receipt, receipts, proof of payment, recibo, recibos, justificante, comprobante
-refund, refunds, refunding, reimburse, reimbursement, money back, give back, give money back, giving money back, return money, devolver, devolver dinero, devolución, reembolso, reembolsar
+refund, refunds, refunding, reimburse, reimbursement, money back, give back, give money back, giving money back, return money, devolver, devolver dinero, devolución, reembolso, reembolsar, dinero de vuelta, get money back
 price, prices, cost, costs, how much, precio, precios, coste, cuesta, cuánto cuesta, cuánto vale
 membership, memberships, fee, fees, dues, subs, subscription, subscriptions, cuota, cuotas, membresía
 member, members, person, people, somebody, someone, miembro, miembros, socio, socios, socia, persona, personas, gente, alguien
@@ -40,14 +40,15 @@ section, sections, department, division, sección, secciones
 venue, venues, pitch, pitches, ground, grounds, field, fields, court, courts, stadium, location, campo, campos, pista, pabellón, sede, instalación, instalaciones, lugar, lugares, cancha, hall, halls, gym, gyms, gimnasio, polideportivo
 address, addresses, dirección, direcciones, domicilio
 directions, route, get there, how to get, map, way, cómo llegar, cómo se llega, ruta, mapa, camino
-phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono, celular, número de teléfono
+phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono, celular, número de teléfono, tel
 email, emails, mail, mails, e mail, correo, correos, correo electrónico
 log out, logout, log off, logoff, sign out, signout, sign off, cerrar sesión, cerrar la sesión, desconectar, desconectarme
 log in, login, log on, sign in, signin, password, contraseña, iniciar sesión, entrar
-message, messages, write, text, texting, contact, tell, mensaje, mensajes, escribir, contactar, decir, avisar
+message, messages, write, text, texting, contact, mensaje, mensajes, escribir, contactar
+tell, tells, say, says, decir, avisar, dile, digo
 notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
 everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
-new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner
+new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner, made, makes, making
 delete, remove, erase, take down, take off, take out, get rid of, kick out, throw out, eliminar, borrar, quitar, echar
 change, edit, update, correct, modify, amend, alter, cambiar, cambio, editar, modificar, corregir, actualizar, rectificar
 attendance, roll call, take the register, presence, present, absent, absence, absences, asistencia, pasar lista, presente, ausencias, faltas
@@ -69,7 +70,7 @@ medical, health, allergy, allergies, allergic, asthma, médico, médica, médico
 document, documents, docs, file, files, pdf, documento, documentos, archivo, archivos, fichero
 folder, folders, carpeta, carpetas
 spreadsheet, spreadsheets, excel, csv, hoja de cálculo
-import, upload, importar, subir, cargar
+import, upload, importar, subir, cargar, imported, importing, importado, importados, importación
 download, export, exporting, descargar, exportar, bajar
 print, printing, imprimir
 website, websites, web site, webpage, web page, homepage, site, web, página web, sitio web
@@ -90,7 +91,7 @@ tax, taxes, vat, iva, impuesto, impuestos
 accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
 income, revenue, earnings, takings, ingresos
 donation, donations, donate, donativo, donar, donación, donaciones
-fine, fines, penalty, multa, multas, multar, sanción
+fine, fines, penalty, multa, multas, multar, sanción, fined
 shirt, shirts, jersey, jerseys, kit, kits, clothing, clothes, jacket, jackets, hoodie, hoodies, merchandise, merch, uniform, camiseta, camisetas, ropa, equipación, chaqueta, chaquetas, sudadera, sudaderas, chándal
 shop, store, tienda
 order, orders, pedido, pedidos
@@ -100,8 +101,8 @@ administrator, administrators, admin, admins, administrador, administradora, adm
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, get people in, bring people in, meter gente, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
-leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir
-block, blocking, bloquear
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir, no quiero seguir, no quiere seguir, no quiere ir, no quiere volver, doesnt want to go, dont want to continue
+block, blocking, bloquear, ban, banned
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
 poll, polls, vote, voting, survey, encuesta, encuestas, votación, votar
@@ -128,7 +129,7 @@ colour, colours, color, colors, colores
 check in, checkin, checked in, check ins, registro de entrada
 code, codes, código, códigos
 birthday, birthdays, date of birth, birth date, dob, cumpleaños, fecha de nacimiento
-name, names, surname, nombre, apellido
+name, names, surname, nombre, apellido, nombres
 account, accounts, cuenta, cuentas
 profile, perfil
 privacy, gdpr, data protection, personal data, privacidad, protección de datos, datos personales
@@ -162,7 +163,7 @@ repeat, repeating, repetir
 organise, organiser, organising, organize, organizer, organizar
 together, juntos, juntas
 receive, received, recibir, recibe, recibido
-food, comida, comidas
+food, comida, comidas, comer, eat, eating, lunch, drink, drinks, bebida, bebidas
 come, comes, coming, came, viene, vienen, venir, vengo, venido
 comment, comments, comentario, comentarios
 install, instalar
@@ -202,6 +203,19 @@ parking, park, parked, aparcar, aparco, aparcamiento
 clubhouse, local
 dog, dogs, perro, perros
 tv, stream, streaming, live stream, retransmisión
+play, plays, played, playing, jugar, juega, juego, juegan, jugamos, jugó, jugado
+sub, substitute, substitutes, suplente, suplentes, sustituto, sustituta
+cry, cries, crying, llora, lloran
+sound, sounds, sonido, suena, sonar, sonando
+broken, broke, roto, rotos
+first, primer, primera, primero
+appointment, appointments, cita, citas
+bote
+care, carer
+tick, ticks
+tall
+fila, filas
+cant come, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
@@ -214,14 +228,14 @@ how do does did done can could cant cannot may might must need needs want wants 
 is are was were be been being am have has had having get gets got getting to for from of off in on at by with about into and or but so if as
 where what whats which who whos whom whose why there here not no dont doesnt didnt isnt arent any some just also still now again
 soccer football basketball handball volleyball hockey rugby cricket netball tennis swimming fútbol baloncesto balonmano voleibol tenis natación
-next something anything thing things really very going gonna wanna tmrw hi hello thanks
+next something anything right let per quite thing things really very going gonna wanna tmrw hi hello thanks
 see view show find look looking search check go going let lets know put give take takes taken took enter
 tonight today tomorrow yesterday week weekend mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
 el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo donde dónde quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
 debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto
-ver mirar encontrar buscar saber veo ves vemos busco encuentro sé algo cosa cosas próximo próxima próximos hola gracias
+ver mirar encontrar buscar saber veo ves vemos busco encuentra sé algo cosa cosas próximo próxima próximos hola gracias
 january february march april may june july august september october november december
 enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
 hoy mañana ayer semana lunes martes miércoles jueves viernes sábado domingo
