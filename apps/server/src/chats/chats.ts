@@ -200,7 +200,8 @@ export class Chats {
       .filter((member) => isInConversation(member) && !guardianIds.includes(member.userAccountId))
       .every(
         ({ userAccountId: id }) =>
-          this.guardians.isChild(club, id) || this.guardians.isNeededGuardian(chat, id),
+          this.guardians.isChild(club, id) ||
+          (id !== record.creatorId && this.guardians.isNeededGuardian(chat, id)),
       );
     if (!isForChildren) return;
 

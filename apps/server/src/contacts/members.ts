@@ -622,9 +622,8 @@ function storeNewAddress(
   const earlierNotes = findEarlierNotes(world, club, userAccountId, request) ?? '';
   const newNotes = address.notes?.trim() ?? '';
   // Last season’s list contains the same notes.
-  const notes = earlierNotes.includes(newNotes)
-    ? earlierNotes
-    : [earlierNotes, newNotes].filter(Boolean).join('\n');
+  const hasSameNotes = `\n${earlierNotes}\n`.includes(`\n${newNotes}\n`);
+  const notes = hasSameNotes ? earlierNotes : [earlierNotes, newNotes].filter(Boolean).join('\n');
   const now = Date.now();
   const earlierFields = isUnknownPerson ? {} : addressFieldsFromFormerMembership(world, club, userAccountId);
   directoryOf(world).addresses.set(addressId, {

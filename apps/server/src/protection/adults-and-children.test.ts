@@ -158,15 +158,17 @@ describe('and honest people can still write', () => {
 });
 
 it.each([
-  ['leaves a group of children together with her son', [], false],
-  ['stays in a group with other adults when her son leaves', [coach], true],
-])('a mother %s', async (_, adults, staysInGroup) => {
+  ['leaves a group of children together with her son', child, [], false],
+  ['stays in a group with other adults when her son leaves', child, [coach], true],
+  ['stays in the group of another mother when her son leaves', 'Grace Park', ['Noor Haddad'], true],
+])('a mother %s', async (_, creator, adults, staysInGroup) => {
   const { id, ask, startGroup, write, hasReceived } = setUp();
-  const chat = await startGroup(child, 'Sami Haddad', 'Imogen Park', ...adults);
-  await write(child, chat, 'Who comes to my party?');
+  const daughter = 'Imogen Park';
+  const chat = await startGroup(creator, 'Sami Haddad', daughter, ...adults);
+  await write(daughter, chat, 'Who comes to my party?');
   expect(hasReceived('Noor Haddad', 'Who comes to my party?')).toBe(true);
-  await ask(child, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Sami Haddad') });
-  await write(child, chat);
+  await ask(daughter, 'conversationRemoveUser', { ...chat, targetUserAccountId: id('Sami Haddad') });
+  await write(daughter, chat);
   expect(hasReceived('Noor Haddad', SECRET)).toBe(staysInGroup);
   expect(hasReceived('Grace Park', SECRET)).toBe(true);
 });

@@ -136,10 +136,16 @@ it('shows an administrator the notes about him before she can enter him again, a
   const bothNotes = `${notes}\nPlays on Fridays`;
   expect(contact?.address.notes).toBe(bothNotes);
 
-  // Next season, she imports the same list again.
-  await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
-  const reply = await ask(administrator, 'inviteUser', { ...request, isReturnConfirmed: true });
-  expect(reply.contact?.address.notes).toBe(bothNotes);
+  // Next season, she imports the same list again, and later one with another note.
+  for (const [newNotes, expectedNotes] of [
+    ['Plays on Fridays', bothNotes],
+    ['Plays', `${bothNotes}\nPlays`],
+  ]) {
+    await ask(administrator, 'deleteContact', { targetUserAccountId: contact!.userAccountId });
+    const newRequest = { ...request, address: { notes: newNotes }, isReturnConfirmed: true };
+    const reply = await ask(administrator, 'inviteUser', newRequest);
+    expect(reply.contact?.address.notes).toBe(expectedNotes);
+  }
 });
 
 it.each([

@@ -195,4 +195,11 @@ it('doesn’t tell a coach what a treasurer writes when she asks for a membershi
   });
   expect(JSON.stringify(await findDues(treasurer))).toContain('lost her job');
   expect(JSON.stringify(await findDues(manager))).not.toContain('lost her job');
+
+  // The coach’s app looks for these notes if the answer to this request gets lost. Otherwise, it would ask twice.
+  await ask(manager, 'createInvoices', {
+    targetUserAccountId: userAccountId,
+    invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: 'Sold by Maëlle' }],
+  });
+  expect(JSON.stringify(await findDues(manager))).toContain('Sold by Maëlle');
 });

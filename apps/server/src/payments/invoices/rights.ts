@@ -312,7 +312,11 @@ function withoutServerFields(storedInvoice: StoredInvoice, session: Session): In
   const visibleInvoice: Invoice = invoice;
   if (!canReadNotes(storedInvoice, session)) {
     visibleInvoice.notes = '';
-    visibleInvoice.stripeInvoiceItems = invoice.stripeInvoiceItems.map((item) => ({ ...item, notes: '' }));
+    // If the answer to a request gets lost, the manager’s app finds the new invoice by what it has written in the items.
+    const isOwnRequest = invoice.creatorId === session.userId;
+    if (!isOwnRequest) {
+      visibleInvoice.stripeInvoiceItems = invoice.stripeInvoiceItems.map((item) => ({ ...item, notes: '' }));
+    }
   }
   const movedFromId = paidFrom?.invoice?.stripeInvoiceId;
   if (movedFromId) {
