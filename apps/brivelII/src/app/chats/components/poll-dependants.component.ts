@@ -41,7 +41,7 @@ import type { MemberVote } from '../chats.screens';
       align-items: center;
       justify-content: space-between;
       gap: var(--space-3);
-      padding: var(--space-3) var(--space-4) 0;
+      padding: var(--space-3) var(--space-4);
     }
     h2 {
       font: var(--text-name);

@@ -1,7 +1,6 @@
-import { searchWordsOf } from '@app/shared/data/search-text';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import { expect, test } from 'vitest';
-import { commonSearchQuery, createMemberSearch, findMembersOfTeams, personRecipient } from './recipients';
+import { commonSearchQuery, findMembersOfTeams, personRecipient } from './recipients';
 
 const label = (contactLabelId: number, parentSectionContactLabelId = -1) =>
   ({ contactLabelId, parentSectionContactLabelId }) as ContactLabel;
@@ -27,29 +26,6 @@ test('a section includes everybody on its teams, except people who wait to be ac
     findMembersOfTeams(members, chosen, labels).map(({ userAccountId }) => userAccountId);
   expect(reached(label(1))).toEqual([20, 30]);
   expect(reached(label(3), label(4))).toEqual([30, 40]);
-});
-
-test('finds members by name, or by team and role together', () => {
-  const named = (userAccountId: number, firstName: string, labelId: number, isManager = false) =>
-    member(
-      userAccountId,
-      labelId,
-      { firstName, lastName: 'Łuczak' },
-      { clubRole: { name: 'Coach', isManager } },
-    );
-  const labels = [
-    { ...label(1), name: 'Under 12 Otters', deletedDate: -1 },
-    { ...label(2), name: 'Herons', deletedDate: -1 },
-  ] as ContactLabel[];
-  const people = [named(1, 'Jó', 1, true), named(2, 'Ann', 1), named(3, 'Mateusz', 2, true)];
-  const find = createMemberSearch(labels, ({ isManager }) => `Entrenador/a ${isManager ? 'Manager' : ''}`);
-  const found = (text: string) => find(people, searchWordsOf(text)).map(({ userAccountId }) => userAccountId);
-  expect(found('jo luczak')).toEqual([1]);
-  expect(found('otters manager')).toEqual([1]);
-  expect(found('otters, entrenador')).toEqual([1, 2]);
-  expect(found('otters herons')).toEqual([]);
-  // Only the beginning of a word counts, so that "men" doesn't find "women".
-  expect(found('tters')).toEqual([]);
 });
 
 test('shows one search for all recipients only if it found all of them', () => {

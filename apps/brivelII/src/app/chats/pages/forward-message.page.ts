@@ -19,6 +19,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ContactUtilsService } from '@app/contacts/data/contact-utils.service';
 import { findReachableMembers, isActiveMember, type PickerContext } from '@app/contacts/data/member-picker';
 import { MembersService } from '@app/contacts/data/members.service';
+import { createRoleSearch } from '@app/contacts/data/role-search';
 import { TeamPaymentsService } from '@app/payments/invoices/data/team-payments.service';
 import { isOnAnyTeam } from '@app/payments/products/data/offered-products';
 import { AlertsService } from '@app/platform/data/alerts.service';
@@ -47,7 +48,7 @@ import { isDeletedMember, isLive, labelsById, managerLabelIds } from '@common/me
 import { ProductType } from '@common/product-type';
 import { wait } from '@common/wait';
 import { ChatType, type Conversation, type ConversationMessage } from '@common/wire/chats';
-import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
+import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { TranslatePipe } from '@ngx-translate/core';
 import { recipientFilter } from '../chats.screens';
@@ -62,7 +63,6 @@ import { MemberPaymentsService } from '../data/member-payments.service';
 import {
   chatRecipient,
   commonSearchQuery,
-  createMemberSearch,
   hasRole,
   isChat,
   isPaymentFilter,
@@ -247,20 +247,8 @@ export class ForwardMessagePage extends ModalScreen<ChosenRecipients> {
     this.contactUtils.createTeamsAdder(this.labels() ?? [], this.club().addressBookId),
   );
   private readonly memberSearch = computed(() =>
-    createMemberSearch(this.labels() ?? [], (role) => this.describeRole(role)),
+    createRoleSearch(this.labels() ?? [], this.roles.searchWordsFor),
   );
-
-  /** The words with which people search for a role. Clubs have other names for their managers, such as "Coach". */
-  private describeRole({ name, isManager }: ClubRole): string {
-    const words = [name, this.roles.translateRoles(name)];
-    if (isManager) {
-      words.push(this.language.text('recipients.roles.Manager'));
-    }
-    if (name === 'Guardian') {
-      words.push(this.language.text('recipients.wordsForGuardian'));
-    }
-    return words.join(' ');
-  }
 
   protected readonly listedPeople = computed(() => {
     if (this.showSearch()) {

@@ -1,9 +1,10 @@
 import { unescapeMarkup } from '@app/platform/data/markup';
-import { normaliseForSearch } from '@app/shared/data/search-text';
+import { normaliseForSearch, searchWordsOf } from '@app/shared/data/search-text';
 import { Environment } from '@common/environment';
 import { fullName, isDeletedMember, isLive, isWaiting, labelsById } from '@common/members';
 import type { AddressLabel, Contact, ContactLabel } from '@common/wire/contacts';
 import type { ClubRecord, CurrentUser } from '@common/wire/session';
+import type { createRoleSearch } from './role-search';
 
 /** What the members are chosen for. */
 export type PickerAction = 'newChat' | 'newGroup' | 'addToConversation' | 'inviteToEvent' | 'addToTeam';
@@ -102,17 +103,26 @@ export type PickerEntry =
 /** If a search finds fewer members than this, it continues in the whole club. */
 const MIN_RESULTS = 5;
 
-/** Finds members by name, team, club or id. If there are few results, also searches `allMembers`. */
+interface PickerSearchOptions {
+  allMembers?: readonly Contact[];
+  excluded?: ReadonlySet<number>;
+  findByRole?: ReturnType<typeof createRoleSearch>;
+}
+
+/**
+ * Finds members by name, team, club or id, or else by their role. If there are few results, also searches `allMembers`.
+ */
 export function searchMembers(
   text: string,
   contacts: readonly Contact[],
-  {
-    allMembers = [],
-    excluded = new Set(),
-  }: { allMembers?: readonly Contact[]; excluded?: ReadonlySet<number> } = {},
+  { allMembers = [], excluded = new Set(), findByRole }: PickerSearchOptions = {},
 ): PickerEntry[] {
   const searchText = text.trim();
-  const matchingContacts = searchText ? contacts.filter(createMemberMatcher(searchText)) : contacts;
+  let matchingContacts = searchText ? contacts.filter(createMemberMatcher(searchText)) : contacts;
+  if (!matchingContacts.length && findByRole) {
+    // Many parents don't know the name of their child's coach.
+    matchingContacts = findByRole(contacts, searchWordsOf(searchText));
+  }
   const entries: PickerEntry[] = matchingContacts.map((contact) => ({ contact }));
   if (!searchText || matchingContacts.length >= MIN_RESULTS) return entries;
 

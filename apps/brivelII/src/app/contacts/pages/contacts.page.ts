@@ -27,7 +27,9 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { SkipListComponent } from '@app/shared/components/skip-list.component';
 import { createListBackHandler } from '@app/shared/data/go-back';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { rowHeight } from '@app/shared/data/row-height';
+import { searchWordsOf } from '@app/shared/data/search-text';
 import { UserActionService } from '@app/shared/data/user-action.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -50,6 +52,7 @@ import { ContactsListService } from '../data/contacts-list.service';
 import { GroupMembersService } from '../data/group-members.service';
 import { createMemberSearch, filterMembers, sortForSupport, type SupportSort } from '../data/member-list';
 import { isContactForQuestions } from '../data/member-picker';
+import { createRoleSearch } from '../data/role-search';
 
 /** How long the refresh indicator waits for a sync. */
 const SYNC_TIMEOUT_MS = 10_000;
@@ -82,6 +85,7 @@ export class ContactsPage {
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly groups = inject(GroupMembersService);
   private readonly rights = inject(RightsService).rights;
+  private readonly roles = inject(RoleNamesService);
   private readonly modals = inject(ModalService);
   private readonly sheets = inject(SheetsService);
   private readonly toasts = inject(ToastService);
@@ -180,6 +184,9 @@ export class ContactsPage {
     const { addressBookId } = this.currentClub();
     return createMemberSearch(this.contactUtils.createTeamsFormatter(this.labels() ?? [], addressBookId));
   });
+  private readonly findByRole = computed(() =>
+    createRoleSearch(this.labels() ?? [], this.roles.searchWordsFor),
+  );
   /** All members by their id, to name the family of somebody in a team, such as "Mother of Ann Lee". */
   protected readonly membersById = computed(() => {
     const members = this.group() ? (this.listedMembers() ?? []) : [];
@@ -203,7 +210,11 @@ export class ContactsPage {
   protected readonly viewContacts = computed(() => {
     const contacts = this.contacts() ?? [];
     const sortedContacts = this.isSupportUser ? sortForSupport(contacts, this.lastSort()) : contacts;
-    return this.memberSearch().find(sortedContacts, this.currentSearch());
+    const matchingContacts = this.memberSearch().find(sortedContacts, this.currentSearch());
+    if (matchingContacts.length) return matchingContacts;
+
+    // Many parents don't know the name of their child's coach.
+    return this.findByRole()(sortedContacts, searchWordsOf(this.currentSearch()));
   });
   protected readonly doingBigPull = signal(false);
   protected readonly updateMessage = signal('');

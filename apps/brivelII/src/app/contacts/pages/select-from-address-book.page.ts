@@ -21,6 +21,7 @@ import { ContactRowComponent } from '@app/shared/components/contact-row.componen
 import { LoadingStateComponent } from '@app/shared/components/loading-state.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { rowHeight } from '@app/shared/data/row-height';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -43,6 +44,7 @@ import {
   searchMembers,
 } from '../data/member-picker';
 import { MembersService } from '../data/members.service';
+import { createRoleSearch } from '../data/role-search';
 
 /** How many of the chosen members are shown with their portraits. */
 const MAX_PORTRAITS = 30;
@@ -71,6 +73,7 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   private readonly contactUtils = inject(ContactUtilsService);
   private readonly members = inject(MembersService);
   private readonly rights = inject(RightsService).rights;
+  private readonly roles = inject(RoleNamesService);
   private readonly navigationStack = inject(IonNav, { optional: true });
 
   readonly action = input.required<PickerAction>();
@@ -170,11 +173,15 @@ export class SelectFromAddressBookPage extends ModalScreen<PickerResult> {
   );
 
   protected readonly searchText = signal('');
+  private readonly findByRole = computed(() =>
+    createRoleSearch(this.clubData().labels ?? [], this.roles.searchWordsFor),
+  );
   /** The members whom the search finds, with headings between them. */
   protected readonly entries = computed(() =>
     searchMembers(this.searchText(), this.contacts() ?? [], {
       allMembers: this.sectionMembers()?.allMembers,
       excluded: this.excludedIds(),
+      findByRole: this.findByRole(),
     }),
   );
 

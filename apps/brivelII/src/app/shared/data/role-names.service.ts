@@ -1,7 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { type RoleWords, roleInTeam } from '@common/role-in-team';
-import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { ClubRole, Contact, ContactLabel } from '@common/wire/contacts';
 
 /** The standard roles, which are translated. Other roles have the name that the club gave them. */
 const TRANSLATED_ROLES = [
@@ -37,6 +37,18 @@ export class RoleNamesService {
       .map((role) => this.translateRole(role))
       .join(', ');
   }
+
+  /** The words with which people search for a role. Clubs have other names for their managers, such as "Coach". */
+  readonly searchWordsFor = ({ name, isManager }: ClubRole): string => {
+    const words = [name, this.translateRoles(name)];
+    if (isManager) {
+      words.push(this.language.text('roles.words.manager'));
+    }
+    if (name === 'Guardian') {
+      words.push(this.language.text('roles.words.guardian'));
+    }
+    return words.join(' ');
+  };
 
   private translateRole(role: string): string {
     const name = role.replace(/\s/g, '');

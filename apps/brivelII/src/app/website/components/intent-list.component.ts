@@ -50,7 +50,7 @@ import type { IntentChoice } from '../website.screens';
   `,
   styles: `
     header {
-      padding: var(--space-3) var(--space-3) 0;
+      padding: var(--space-3);
     }
     ion-list {
       max-block-size: 50vh;
