@@ -75,7 +75,7 @@ test('a coach restarts the app, and the members appear at once, with all changes
 }) => {
   await page.goto('/app/contacts');
   await expect(row(page, 'Ade Abara')).toBeVisible(synced);
-  await page.getByPlaceholder(/^Search/).fill('under 12 coach');
+  await page.getByPlaceholder(/^Search/).fill('under 13 coach');
   await expect(page.getByText('No members')).toBeVisible();
   await page.getByPlaceholder(/^Search/).fill('Ade');
   await expect(row(page, 'Ade Abara')).toBeVisible();
