@@ -14,6 +14,7 @@ import {
   Session,
   StatusRefusal,
 } from './handlers';
+import { createExternalServicePage } from './outbox/outside-frame';
 import { outboxPaths } from './outbox/paths';
 import type { RequestDispatcher } from './request-dispatcher';
 import type { World } from './world';
@@ -156,7 +157,7 @@ async function runPathHandler(
   response: ServerResponse,
   path: string,
   handler: PathHandler,
-  { range, 'accept-encoding': encodings }: IncomingHttpHeaders,
+  { accept, range, 'accept-encoding': encodings }: IncomingHttpHeaders,
   request: PathRequest,
 ) {
   try {
@@ -171,9 +172,28 @@ async function runPathHandler(
       sendResponse(response, 200, 'application/json', JSON.stringify(result ?? {}));
     }
   } catch (error) {
-    sendError(response, path, error);
+    const isExternalPage = path.startsWith('/outside/') && !!accept?.includes('text/html');
+    if (error instanceof Refusal && isExternalPage) {
+      const { title, text } = invalidLinkTexts[request.language];
+      const page = createExternalServicePage(title, text, '', request.language);
+      sendResponse(response, 404, 'text/html', page);
+    } else {
+      sendError(response, path, error);
+    }
   }
 }
+
+/** What people read if they open an old link to a bank or another provider. */
+const invalidLinkTexts = {
+  en: {
+    title: 'This link no longer works',
+    text: 'Please open Brivel and start again from there. If somebody sent you this link, ask them for a new one.',
+  },
+  es: {
+    title: 'Este enlace ya no funciona',
+    text: 'Abre Brivel y empieza de nuevo desde allí. Si alguien te envió este enlace, pídele uno nuevo.',
+  },
+};
 
 function sendError(response: ServerResponse, path: string, error: unknown): void {
   if (error instanceof StatusRefusal) {

@@ -234,6 +234,20 @@ export default [
     `,
   },
   {
+    name: 'wrongTeamAmount',
+    icon: 'people-outline',
+    opens: { appPath: '/app/teamPayments/individuals/-1' },
+    needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
+    isHelp: true,
+    words: `
+      asked the team for the wrong amount, wrong amount for the whole team, charged everybody too much,
+      charged the team too little, correct the amount for everybody, change all invoices at once,
+      asked everybody for too much, wrong price for all players,
+      importe equivocado para todo el equipo, cobré demasiado a todos, cobré de menos al equipo,
+      corregir el importe de todos, cambiar todas las facturas a la vez
+    `,
+  },
+  {
     name: 'failedPayments',
     icon: 'alert-circle-outline',
     opens: {

@@ -146,6 +146,8 @@ const phrases = {
     chargePlayers: pedir dinero al equipo; send somebody a bill; request money; ask for contribution
     chargePlayers: new invoice; cobrar a los jugadores; get £5 from every player; money for balls
     chargePlayers: pedir 5 euros para balones
+    wrongTeamAmount: asked the team for the wrong amount; charged everybody too much
+    wrongTeamAmount: wrong price for the whole team; pedí de más a todo el equipo
     reducePrice: give a family more time to pay; half price for a family; dar más tiempo para pagar
     reducePrice: reduce an invoice; family can’t afford it; let them pay later; poor family
     reducePrice: make it cheaper for someone; rebajar la cuota a una familia; extend due date
