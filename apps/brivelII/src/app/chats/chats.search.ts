@@ -53,7 +53,10 @@ export default [
       teléfono del entrenador, número del entrenador, llamar al entrenador,
       enviar un mensaje, escribir al entrenador, hablar con alguien, mensaje al equipo,
       preguntar al entrenador, avisar al entrenador, nuevo grupo, contactar, hablar con el entrenador,
-      mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador
+      mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador,
+      group chat, chat with the board, private chat, group for parents, chat de grupo, chat de padres,
+      grupo de padres, nuevo chat, chat de la junta,
+      a quién escribo
     `,
   },
   {
@@ -73,7 +76,14 @@ export default [
       escribir a todos los entrenadores, comunicado, circular, mensaje a todo el equipo,
       mensaje a las familias, informar a todos, informar a los padres, avisar al equipo,
       mandar un correo a todos, solo a los padres,
-      sms, text message to everybody
+      sms, text message to everybody,
+      write to all my coaches, tell the under 12 parents, send a note to three teams,
+      write to everyone who plays, let families know, remind everybody, text the parents,
+      message to all managers, escribir a todas las familias, avisar a los padres del equipo,
+      mandar un recordatorio a todos, mensaje a los entrenadores,
+      message all, message parents, message team, message coaches, email team, email coaches, send reminder,
+      tell parents, mensaje a todos, mensaje a los padres, avisar a los padres, escribir a los entrenadores,
+      mandar un pdf a los padres
     `,
   },
   {
@@ -88,7 +98,13 @@ export default [
       invite everybody to the general meeting, mail the club, letter to members, send agenda,
       avisar a todos los miembros, correo a todos los socios, mensaje a todo el club,
       convocar la asamblea, circular, con un archivo adjunto, informar a todos los socios,
-      carta a los socios, enviar el orden del día
+      carta a los socios, enviar el orden del día,
+      tell everyone about the party, mail with a file, happy new year to everybody, greetings to members,
+      season’s greetings, send the programme, let all members know, felicitar la navidad,
+      avisar a todo el club, escribir a todos los socios, mandar el programa,
+      email everyone, email all, announcement, broadcast, message whole club, mail with attachment,
+      correo a todos, comunicado, boletín, difusión, correo con archivo,
+      weekly mail, monthly news, correo semanal, noticias del mes, mailshot
     `,
   },
   {
@@ -101,7 +117,13 @@ export default [
       ask the team, question to the team, let the team decide, which date, find a date for a friendly,
       doodle poll, ask for preferences,
       votación, qué día va mejor, buscar una fecha, preguntar al equipo, sondeo, que el equipo decida,
-      qué fecha, elegir fecha, preguntar qué día
+      qué fecha, elegir fecha, preguntar qué día,
+      which weekend suits everybody, vote for captain, choose the new kit, yes or no question,
+      what do parents think, votar al capitán, elegir la equipación, qué opinan los padres,
+      qué fin de semana va mejor,
+      poll, election, encuesta, votar, elecciones, buscar fecha,
+      vote on the budget, secret vote, show of hands, votación a mano alzada,
+      choose a name, elegir nombre
     `,
   },
   {
@@ -177,7 +199,8 @@ export default [
       search messages, find a message, find what somebody wrote, tour message, message history,
       earlier messages,
       mensaje antiguo, qué escribió el entrenador, buscar en los chats, mensaje de hace semanas,
-      buscar mensaje, historial de mensajes, mensajes anteriores
+      buscar mensaje, historial de mensajes, mensajes anteriores,
+      search a chat
     `,
   },
   {
@@ -204,7 +227,8 @@ export default [
       llegado mi mensaje,
       read receipt, has seen my message, blue ticks, did they read it, seen, has everyone read it,
       who saw my message,
-      quién ha visto mi mensaje, leído, confirmación de lectura, visto, lo han leído todos
+      quién ha visto mi mensaje, leído, confirmación de lectura, visto, lo han leído todos,
+      did they see my message, who has seen it, nobody answers, quién lo ha visto, han leído mi mensaje
     `,
   },
   {
@@ -216,7 +240,12 @@ export default [
     words: `
       who has read my email, delivered, opened, bounced, wrong email address, spam,
       did everybody read it, who opened the email, mail statistics,
-      quién ha leído el correo, entregado, rebotado, quién abrió el correo
+      quién ha leído el correo, entregado, rebotado, quién abrió el correo,
+      did the newsletter arrive, who opened the mail, mails come back, email bounced, emails land in spam,
+      nobody reads our emails, wrong mail addresses, ha llegado el correo, los correos vuelven,
+      acaban en spam, quién lo ha abierto,
+      email not arrived, who opened, open rate, correo no llega, quién abrió,
+      they say they got no mail, quién recibió el correo, se envió el correo
     `,
   },
 ] satisfies SearchEntry[];

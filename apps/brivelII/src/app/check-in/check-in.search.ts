@@ -15,7 +15,10 @@ export default [
       guest list, access control,
       visitantes, quién estuvo el día 12, registro en la entrada, cartel con código,
       lista de visitantes, quién está en el campo, registrar visitantes, entrada, control de acceso,
-      quién vino hace dos semanas, código en la puerta
+      quién vino hace dos semanas, código en la puerta,
+      who visited the ground, people at the ground last week, who was in the clubhouse, visitors sign in,
+      quién ha estado en el campo, firmar la entrada,
+      sign-in sheet, who was here, check in, hoja de entrada, control de entrada
     `,
   },
   {

@@ -31,7 +31,13 @@ export default [
       quién ganó, hemos ganado, cómo quedaron,
       partidos del fin de semana, partidos de todos los equipos, resultados de otros equipos,
       campo ocupado dos veces, todos los partidos, resultados del fin de semana, qué hay este mes,
-      campo libre, partidos en casa
+      campo libre, partidos en casa,
+      all games on sunday, two teams on the same pitch, who plays at home, which pitch is free,
+      programme for the weekend, quién juega en casa, qué campo está libre, dos equipos en el mismo campo,
+      partidos del domingo,
+      all matches, weekend games, pitch clash, schedule for the wall, partidos del finde,
+      pitch plan, hall plan, who uses the pitch, plan de campos,
+      club events
     `,
   },
 ] satisfies SearchEntry[];

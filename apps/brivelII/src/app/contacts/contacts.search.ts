@@ -11,8 +11,9 @@ export default [
       address book, members, people, list of players, phone number of a parent, find a member,
       parents’ numbers, emergency contact, member list, players list, find somebody, phone list,
       contact details, telephone numbers, emergency number, number of a player,
-      miembros, socios, agenda, lista de jugadores, teléfono de un padre, contacto de emergencia,
-      lista de miembros, buscar a alguien, números de teléfono, datos de contacto
+      miembros, socios, lista de jugadores, teléfono de un padre, contacto de emergencia,
+      lista de miembros, buscar a alguien, números de teléfono, datos de contacto,
+      who has joined
     `,
   },
   {
@@ -45,7 +46,13 @@ export default [
       factura equivocada, queja, ofrecer ayuda, voluntario, persona de contacto, responsable del club,
       oficina, presidencia, la factura está mal, quiero ayudar, a quién pregunto,
       hablar con el tesorero, escribir al tesorero,
-      press contact, newspaper, prensa, periódico
+      press contact, newspaper, prensa, periódico,
+      who is in charge of the bar, who do I tell, new on the committee, talk to the board, who decides,
+      who looks after the kit, hablar con el presidente, hablar con la directiva, quién decide,
+      quién se encarga,
+      admins, board, contact club, junta, contacto del club,
+      boss, jefe,
+      contact the organiser, a quién aviso
     `,
   },
   {
@@ -160,7 +167,9 @@ export default [
       volunteer, I want to help, help at the tournament, become a referee, become a coach, be an
       assistant coach, run for the board, join the committee, help at the bar, bake a cake, offer help,
       ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
-      ayudar en el bar, hacer una tarta, voluntario
+      ayudar en el bar, hacer una tarta, voluntario,
+      want to do something, quiero colaborar,
+      join the helpers, do something for the club
     `,
   },
   {
@@ -197,7 +206,16 @@ export default [
       miembro nuevo, jugador nuevo, invitar a alguien, añadir un jugador, añadir un entrenador,
       dar de alta, apuntar a alguien, invitar gente, invitar miembros, invitar entrenadores,
       enviar invitación, meter gente,
-      invite parents, invite coaches, invitar a los padres, invitar a las familias
+      invite parents, invite coaches, invitar a los padres, invitar a las familias,
+      get parents on board, sign up a coach, somebody joined late, put a new boy in,
+      register a family for them, add a grandparent, new signing, add players by hand, fresh recruits,
+      meter jugadores, meter a los jugadores, meter a un niño, ha llegado uno nuevo, fichaje, añadir a mano,
+      apuntar a un chico nuevo, que se unan los padres,
+      new parent, new family, add kid, add a child, add a mum, add people by hand, missing player,
+      register a player, bring in a coach, niño nuevo, familia nueva, añadir niño, apuntar jugador,
+      registrar jugador, meter socio, socio nuevo, alta nueva,
+      team needs adding people, three new girls, incorporar a alguien, invito a un entrenador,
+      dos niñas nuevas, cómo invito
     `,
   },
   {
@@ -212,7 +230,17 @@ export default [
       let people join, link for a flyer,
       enlace de invitación, código para apuntarse, cómo se apunta la gente, cartel,
       invitar a un amigo, mi amiga quiere apuntarse, enlace de inscripción, enlace para nuevos, compartir enlace, que se apunte la gente,
-      link for parents to sign up, link for a whatsapp group, enlace para los padres, enlace para el grupo de whatsapp
+      link for parents to sign up, link for a whatsapp group, enlace para los padres, enlace para el grupo de whatsapp,
+      send the sign-up page, link to register, whatsapp invite, bring people over from whatsapp,
+      how do parents register, open day link, put registration on our website, flyer for school,
+      stop people joining, close the sign-up, switch off the link, people use an old link,
+      mandar el enlace de inscripción, pasar el enlace, folleto para el colegio, cómo se apuntan los padres,
+      cerrar las inscripciones del club,
+      sign up page, join page, registration page, club link, share the club, share link, qr, qr code,
+      barcode, get new members, find new members, link de inscripción, enlace del club,
+      página de inscripción, código qr, captar socios, hide the club for now,
+      register online, online form link, advertise the club sign up, que se registren solos,
+      propaganda del club, dónde se apuntan
     `,
   },
   {
@@ -225,7 +253,16 @@ export default [
       resend the invitation, invitation not arrived, invite somebody again, did not get the invite,
       never got the email, invitation lost, send the invite again, remind people to install the app,
       reenviar la invitación, no le ha llegado la invitación, no le llega el correo, invitar otra vez,
-      no ha recibido el correo, volver a invitar
+      no ha recibido el correo, volver a invitar,
+      remind them to sign up, people who haven’t joined yet, still hasn’t installed the app,
+      parent gets nothing, he never answered the invitation, send the link once more,
+      no se ha apuntado todavía, quién falta por apuntarse, no ha aceptado la invitación,
+      un padre no recibe nada, recordar que se registren,
+      resend, invite again, not joined yet, not registered, pending invitations, didn’t get it,
+      wrong email in the invitation, reminder to join, take back an invitation, reenviar,
+      no se ha registrado, invitaciones pendientes, no ha entrado, correo equivocado en la invitación,
+      email went to spam, invite expired, poke people who did not join, no encuentra el correo,
+      insistir a los que faltan
     `,
   },
 ] satisfies SearchEntry[];

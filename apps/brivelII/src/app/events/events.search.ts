@@ -36,7 +36,8 @@ export default [
       a qué hora juega mi hijo, horario, agenda, plan, próximos eventos, mis partidos, cuándo jugamos,
       a qué hora, días de entrenamiento, primer entrenamiento, fechas, qué hay este fin de semana,
       partidos de mis hijos,
-      match schedule, when does it start, what time does it start, where do I have to be, calendario de partidos, a qué hora empieza
+      match schedule, when does it start, what time does it start, where do I have to be, calendario de partidos, a qué hora empieza,
+      what did I sign up for, what time is my shift, my shifts, mis turnos, a qué me he apuntado
     `,
   },
   {
@@ -118,7 +119,8 @@ export default [
       apuntarse a un partido, confirmar asistencia, responder a una invitación, convocatoria,
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
-      confirmar que juego, cancelar mi plaza, turno
+      confirmar que juego, cancelar mi plaza, turno,
+      cant do sunday, sign me up for saturday, apúntame el sábado
     `,
   },
   {
@@ -173,7 +175,16 @@ export default [
       repetir todos los martes, planificar entrenamientos, organizar una fiesta, reunión, asamblea,
       amistoso, torneo, añadir entrenamiento, programar un partido, organizar un evento,
       convocar una reunión, convocar la asamblea, entrenamiento semanal, varias fechas,
-      board meeting, committee meeting, training plan for the year, poner entrenamientos, reunión de la junta
+      board meeting, committee meeting, training plan for the year, poner entrenamientos, reunión de la junta,
+      end of season party, friendly against another club, put training on for everyone, practice every week,
+      parents’ evening, work party at the club, open day, day trip, awards night, quiz night,
+      summer camp for kids, create a tournament, christmas party, add a game, cena de navidad,
+      fiesta de fin de curso, fiesta de fin de temporada, jornada de puertas abiertas,
+      amistoso contra otro club, poner un partido, reunión de padres, entrega de premios,
+      new event, add event, add match, new game, party, agm, repeat training, extra training,
+      one more training, add a training just once, training for everybody, evento nuevo, añadir partido,
+      añadir entreno, entreno extra, fiesta, campus, excursión,
+      winter party, clean up day, two trainings a week, dos entrenos por semana
     `,
   },
   {
@@ -190,7 +201,15 @@ export default [
       buscar ayudantes para la fiesta, hacen falta voluntarios, quién ayuda en la barbacoa,
       lista de ayudantes, plan de turnos, turnos de la barra, repartir tareas,
       quién trae las naranjas, quién trae la merienda, quién lava las camisetas, lavar la ropa,
-      need more helpers, who else is helping, to-do list, task list, tasks for volunteers, faltan voluntarios, lista de tareas
+      need more helpers, who else is helping, to-do list, task list, tasks for volunteers, faltan voluntarios, lista de tareas,
+      people for the tea stand, somebody to run the bar, who can do the barbecue, referees needed,
+      need a linesman, who opens up on saturday, clean the clubhouse, sign-up sheet for helpers, cake sale,
+      gente para la barra, necesito gente, quién abre el sábado, quién puede arbitrar, limpiar el local,
+      hacen falta manos,
+      helpers, need helpers, volunteers, rota, bar shifts, duty list, no referee, need a referee, jobs,
+      voluntarios, ayudantes, turnos, tareas, sin árbitro, no tenemos árbitro, falta árbitro,
+      who signed up to help, helpers for sunday,
+      who bakes cake, repartir trabajo
     `,
   },
   {
@@ -208,7 +227,17 @@ export default [
       hall is closed,
       suspender, anular, no hay entrenamiento, campo inundado, niebla, lluvia, aplazar,
       borrar un evento, no hay entreno, se suspende, mal tiempo, nieve, tormenta,
-      avisar de que no hay entrenamiento, campo cerrado, pabellón cerrado, cancelar varios eventos
+      avisar de que no hay entrenamiento, campo cerrado, pabellón cerrado, cancelar varios eventos,
+      pitch is under water, lightning, heatwave, too hot for training, no floodlights,
+      referee didn’t turn up, other team can’t come, opponents dropped out, not enough players so we cancel,
+      bank holiday, no training in the holidays, mucho calor, tormenta eléctrica, el otro equipo no viene,
+      festivo, no hay entreno en navidad,
+      cancel, cancel training, cancel match, rained off, called off, closed, delete event, delete training,
+      event twice in the calendar, cancelar, cancelar entreno, anular partido, cerrado, borrar entreno,
+      borrar evento,
+      no training over easter, no training at christmas, no training on the bank holiday,
+      tell parents the match is off, match is off, sin entreno en semana santa,
+      field locked, strike, huelga
     `,
   },
   {
@@ -228,7 +257,15 @@ export default [
       update event details, edit event, other ground, shift the match,
       mover un partido, cambiar la fecha, otro campo, cambiar la hora del entrenamiento, nueva hora,
       modificar un evento, el partido pasa al domingo, hora equivocada, lugar equivocado,
-      cambiar de día, cambiar de sitio
+      cambiar de día, cambiar de sitio,
+      kick off is an hour later, match starts earlier, training is in the sports hall,
+      move training to the hall, different day this week, wrong opponent, home instead of away,
+      meet earlier, we play somewhere else, el partido es más tarde, el partido es a otra hora,
+      empezamos antes, jugamos en otro campo, rival equivocado, pasar el entreno al jueves,
+      change time, change date, change place, new time, move match, move training, postpone,
+      complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
+      different pitch on friday, other hall this week, change the pitch for one match,
+      new date for the party, ahora jugamos en casa, entreno dentro
     `,
   },
   {
@@ -241,7 +278,12 @@ export default [
       undo, undo a change, made a mistake, restore, get it back, deleted by mistake, who changed this,
       history of changes, change log, restore a cancelled match, bring back training, cancelled by mistake,
       deshacer, me he equivocado, recuperar, borrado sin querer, quién lo ha cambiado,
-      historial de cambios, recuperar un partido cancelado, cancelado por error
+      historial de cambios, recuperar un partido cancelado, cancelado por error,
+      me equivoqué,
+      oops, put it back, wrong button, who deleted it, se me ha borrado, lo he borrado sin querer,
+      quién lo ha borrado,
+      go back, recover, volver atrás,
+      pressed wrong
     `,
   },
   {
@@ -263,7 +305,15 @@ export default [
       quién no ha contestado, quién puede jugar, quién está disponible, quién viene hoy, respuestas,
       recordar a los jugadores, lista de hoy, cuántos vienen, cuántos jugadores tengo, confirmaciones,
       quién puede, participantes,
-      who is coming on Saturday, who comes to the match, quién viene el sábado
+      who is coming on Saturday, who comes to the match, quién viene el sábado,
+      who has not replied, who said yes, how many for sunday, who is in, who can’t make it,
+      list of names for the bus, enough players for saturday, quién ha dicho que sí,
+      cuántos somos el domingo, somos suficientes,
+      who is coming, who’s in, replies, answers, availability, missing replies, quién viene, disponibilidad,
+      confirmados,
+      who comes to training,
+      count for saturday,
+      who accepted
     `,
   },
   {
@@ -297,7 +347,14 @@ export default [
       alineación, once inicial, convocar jugadores, convocatoria, seleccionar jugadores,
       hacer la alineación, suplente, falta un jugador, buscar sustituto, jugador de otro equipo,
       seleccionar equipo, anunciar el equipo, publicar la convocatoria, quién juega el sábado,
-      avisar a los convocados, banquillo, un jugador se cae, reemplazo
+      avisar a los convocados, banquillo, un jugador se cae, reemplazo,
+      players short, goalie is ill, no goalkeeper, who starts on saturday, send the squad list,
+      tell them who plays, name the eleven, leave somebody out, formation, captain for the match,
+      mandar la convocatoria, me faltan jugadores, no tengo portero, quién sale de titular,
+      dejar fuera a uno, formación,
+      pick team, selection, suplentes, elegir equipo, pocos jugadores,
+      more players needed, need two more for sunday, faltan dos para el domingo,
+     
     `,
   },
   {
@@ -318,7 +375,13 @@ export default [
       guest player, invite more people, extra player, try-out, test player, new kid for one training,
       visitor at training, let a child take part without joining, somebody wants to try,
       jugador a prueba, niño nuevo viene a probar, invitar a un jugador, invitado,
-      probar un entrenamiento, niño de prueba, jugador de prueba, quiere probar
+      probar un entrenamiento, niño de prueba, jugador de prueba, quiere probar,
+      kid wants to have a go, friend comes along to training, bring a mate to training,
+      player on loan for one match, somebody isn’t on the list, un amigo quiere entrenar,
+      viene uno de otro equipo, no está en la lista del evento,
+      trial, try out, taster, prueba, jugador invitado,
+      school friend wants to train, someone from b team helps,
+      add a player to a match
     `,
   },
   {
@@ -335,7 +398,10 @@ export default [
       who got the goals, best player, mvp, record goals, enter goals, cards,
       marcador, goles, quién marcó, goleadores, mejor jugador, tarjeta amarilla, tarjeta roja,
       estadísticas del partido, hemos ganado, apuntar goles, resultado final, resultado del partido,
-      hemos perdido, registrar goles
+      hemos perdido, registrar goles,
+      we lost 4 2, we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
+      hemos empatado, poner el marcador, gol en propia puerta, el resultado está mal,
+      add score, scorers, tarjetas
     `,
   },
   {
@@ -353,7 +419,11 @@ export default [
       register offline, no network at the pitch,
       asistencia, lista de asistencia, quién vino a entrenar, presente, ausente, recogida de niños,
       quién se ha ido, lista de presencia, quién estuvo, quién ha venido, apuntar asistencia,
-      marcar asistencia, sin cobertura
+      marcar asistencia, sin cobertura,
+      who came on tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
+      everybody home safe, quién ha venido hoy, quién ha faltado hoy, contar a los niños,
+      pasar lista,
+      check in kids
     `,
   },
   {
@@ -422,7 +492,11 @@ export default [
       navigate, how to get there, where do we meet, venue address, travel to the match,
       where is the game,
       dirección del campo, mapa, dónde está el campo, ruta, a qué hora quedamos, punto de encuentro,
-      dónde jugamos, aparcar, ubicación, google maps, dónde se juega, dónde es el partido, cómo ir
+      dónde jugamos, aparcar, ubicación, google maps, dónde se juega, dónde es el partido, cómo ir,
+      where is the barbecue, where is the party, how do I get to the ground, cómo llego al campo,
+      dónde es la fiesta,
+      which street, donde es, qué calle,
+      where is it, en qué calle, address
     `,
   },
   {
@@ -469,7 +543,11 @@ export default [
       clubhouse address, add location, add address, gym, sports centre, playing field, add a place,
       place for training,
       campo nuevo, segundo campo, pabellón, sede, instalación, dirección de nuestro campo, ubicación,
-      añadir ubicación, gimnasio, polideportivo, añadir dirección
+      añadir ubicación, gimnasio, polideportivo, añadir dirección,
+      another pitch address, wrong map, map shows the wrong place, we have a new home ground,
+      postcode is wrong, add the swimming pool, el mapa está mal, tenemos campo nuevo, añadir la piscina,
+      venue, address of the pitch, new ground, change venue, dirección del campo, pabellón nuevo,
+      wrong street, calle equivocada
     `,
   },
   {
@@ -485,7 +563,11 @@ export default [
       schedule of the league, get fixtures from the league, add the whole season, load matches,
       bring fixtures into the calendar,
       importar partidos, subir partidos, calendario de la liga, todos los partidos de la liga,
-      calendario de liga, traer los partidos, cargar partidos, temporada completa
+      calendario de liga, traer los partidos, cargar partidos, temporada completa,
+      league sent a list of games, put all games in, dates from the federation, copy the fixtures,
+      meter los partidos de la liga, la federación ha mandado el calendario,
+      upload games, league games,
+      all dates at once
     `,
   },
   {
@@ -499,7 +581,9 @@ export default [
       report about Sunday’s match, article about a match, write about the game, match summary,
       write about match, story of the match, article for the game, post-match report,
       crónica, resumen del partido, escribir sobre el partido, artículo del partido,
-      escribir sobre un partido, contar el partido
+      escribir sobre un partido, contar el partido,
+      write something about the match, how the game went, few lines about sunday, contar cómo fue,
+      unas líneas sobre el partido
     `,
   },
   {
@@ -516,7 +600,11 @@ export default [
       number of places, maximum participants, close registration for an event,
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
       máximo de participantes, cerrar inscripción,
-      at most 20 children, maximum number of children, como mucho 20 niños
+      at most 20 children, maximum number of children, como mucho 20 niños,
+      last day to answer, answer by friday, party is full, how many can come, stop replies,
+      first come first served, último día para contestar, aforo, cuántos pueden venir,
+      max players, full, last day, límite, plazas, plazo, máximo,
+      solo 12 plazas
     `,
   },
   {

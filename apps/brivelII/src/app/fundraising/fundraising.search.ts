@@ -9,7 +9,9 @@ export default [
     words: `
       raise money, lottery, raffle, donate, donation, support the club, get money for the club,
       earn money,
-      recaudar fondos, lotería, rifa, donar, donación, apoyar al club, ganar dinero para el club
+      recaudar fondos, lotería, rifa, donar, donación, apoyar al club, ganar dinero para el club,
+      bring in more money, sell scratch cards, sponsored run, cake sale money, conseguir dinero,
+      carrera solidaria
     `,
   },
   {
@@ -33,7 +35,9 @@ export default [
     askInstead: 'administrator',
     words: `
       gift aid, tax relief, tax on donations, charity, hmrc, claim tax,
-      desgravación, impuestos de las donaciones, reclamar impuestos
+      desgravación, impuestos de las donaciones, reclamar impuestos,
+      donation receipt, tax certificate for a donor, recibo de una donación, certificado de donación,
+      list of donations
     `,
   },
   {

@@ -59,7 +59,10 @@ export default [
     words: `
       first steps, how do I start, what do I do first, where do I begin, getting started, set up the club,
       new to this, checklist for a new club, how does it work,
-      primeros pasos, cómo empiezo, por dónde empiezo, qué hago primero, configurar el club, cómo funciona
+      primeros pasos, cómo empiezo, por dónde empiezo, qué hago primero, configurar el club, cómo funciona,
+      just made a club, what now, set everything up, help me set up, y ahora qué, acabo de crear el club,
+      configurar todo,
+      help, start, setup, what happens next, inicio, empezar, configurar
     `,
   },
   {
@@ -72,7 +75,9 @@ export default [
       delete the club, close the club, remove the whole club, created the club by mistake, test club,
       club created twice, dissolve the club, cancel our club’s account, try it out first,
       borrar el club, cerrar el club, eliminar el club entero, club creado por error, club de prueba,
-      disolver el club
+      disolver el club,
+      two clubs with the same name, club has closed, stop using the app, dejar de usar la app,
+      el club ha cerrado
     `,
   },
   {
@@ -83,7 +88,9 @@ export default [
     words: `
       what does the app cost, how much is the app, is it free, is the app free, does it cost anything,
       price of the app, licence for the club, our contract with you,
-      cuánto cuesta la app, es gratis, es gratis la app, hay que pagar por la app, precio de la app
+      cuánto cuesta la app, es gratis, es gratis la app, hay que pagar por la app, precio de la app,
+      do we pay for the app, monthly cost of the app, free trial, qué cuesta usar esto, prueba gratuita,
+      invoice from brivel, tarifas de la app
     `,
   },
   {
@@ -97,7 +104,9 @@ export default [
       contact support, customer service, helpdesk, the app doesn’t work, report a bug, error in the app,
       the app crashes, suggest a feature, broken link, talk to a human,
       contactar con soporte, atención al cliente, la app no funciona, error en la app, la app se cierra,
-      sugerir una mejora, hablar con una persona
+      sugerir una mejora, hablar con una persona,
+      support, help, bug, error, not working, broken, soporte, ayuda, no funciona, fallo,
+      app hangs, call brivel, complaint about the app, la app se cuelga, queja de la app
     `,
   },
   {
@@ -131,7 +140,8 @@ export default [
     },
     words: `
       language, spanish, english, translate, change language,
-      idioma, español, castellano, inglés, traducir, cambiar idioma
+      idioma, español, castellano, inglés, traducir, cambiar idioma,
+      app in german, french, portuguese, catalan, other languages, alemán, francés, catalán, otros idiomas
     `,
   },
   {

@@ -21,7 +21,12 @@ export default [
     words: `
       club settings, currency, who can post, photo consent, junior cut-off date, privacy, sport,
       club information, country,
-      ajustes del club, moneda, quién puede publicar, privacidad, deporte, información del club, país
+      ajustes del club, moneda, quién puede publicar, privacidad, deporte, información del club, país,
+      who may post, forbid posts, only admins should post, change the currency, pounds to euros, two sports,
+      type of sport, country of the club, age limit for juniors, newsfeed settings,
+      solo los administradores pueden publicar, cambiar la moneda, otro deporte, prohibir publicar,
+      club details, wrong sport, change sport, settings of the club, deporte equivocado,
+      dollars, dólares
     `,
   },
   {
@@ -33,7 +38,10 @@ export default [
     askInstead: 'administrator',
     words: `
       name of the club, club name, change the club’s name, rename the club, new club name,
-      nombre del club, cambiar el nombre del club, renombrar el club
+      nombre del club, cambiar el nombre del club, renombrar el club,
+      club name wrong, wrong club name, typo in the club name, misspelt club name, rename,
+      spelling of the club, nombre del club mal escrito, el nombre del club está mal, renombrar,
+      club is called differently, se llama distinto
     `,
   },
   {
@@ -48,7 +56,17 @@ export default [
       women’s team, youth team,
       nuevo equipo, crear un equipo, añadir un equipo, borrar un equipo, cambiar el nombre del equipo,
       sección, grupo, comisión, renombrar equipo, quitar equipo, organizar equipos, equipo femenino,
-      we have three teams, split a team, training group, dividir un equipo, grupo de entrenamiento
+      we have three teams, split a team, training group, dividir un equipo, grupo de entrenamiento,
+      team is too big, too many children in the team, equipo demasiado grande,
+      add under 9s, girls’ team, veterans team, second team, new age group, split kids by age,
+      group for the board, close a team, team has folded, order of the teams, new sport in the club,
+      crear los equipos, equipo de chicas, equipo de veteranos, grupo para la junta, quitar un equipo,
+      nueva categoría, añadir otro deporte,
+      add team, delete team, teams, new group, committee group, mixed team, girls and boys together,
+      merge two teams, añadir equipo, borrar equipo, grupo nuevo, equipo mixto, juntar dos equipos,
+      sort teams, new squad, adults team, delete old team, equipo de adultos, ordenar equipos,
+      fusionar equipos,
+      move a team to another section, take somebody off the committee
     `,
   },
   {
@@ -63,7 +81,11 @@ export default [
       our crest, look of the app, design, customise,
       colores del club, escudo, marca, tema, foto de portada, cambiar logo, nuestro escudo, diseño,
       personalizar,
-      add our logo, upload the logo, poner el escudo, subir el escudo
+      add our logo, upload the logo, poner el escudo, subir el escudo,
+      pick our colours, photo on top of the club page, background picture, wrong shade of blue, new badge,
+      header image, colores de la camiseta, foto de arriba, cambiar la portada, poner los colores,
+      colours, cover, club photo, club picture, colores, portada, foto del club,
+      shield, somos azules, foto de cabecera, aspecto
     `,
   },
   {
@@ -79,7 +101,14 @@ export default [
       access to payments, make somebody webmaster, child protection officer, committee members,
       nuevo tesorero, nombrar, cargos, directiva, permisos, secretario, dar acceso a los pagos,
       delegado de protección, cambio de presidente, nueva junta, cambiar tesorero,
-      quién puede hacer qué, miembros de la directiva
+      quién puede hacer qué, miembros de la directiva,
+      let somebody do the money, let sarah do the money, new cashier, new head of media,
+      who may see the payments, who are our officers, title for the chairman, secretary has changed,
+      election result, que otro lleve el dinero, nuevo secretario, cambio de cargos,
+      quién puede ver los pagos,
+      treasurer, board members, webmaster, safeguarding officer, tesorero, junta, responsable de protección,
+      somebody for payments, vicepresidente, alguien para los pagos, derechos del tesorero,
+      responsable de prensa
     `,
   },
   {
@@ -92,7 +121,12 @@ export default [
       why can’t I see this, no permission, not allowed, access denied, I need access, a button is missing,
       I can’t change it, I need more rights, can’t see the finances, menu is missing,
       no tengo permiso, no me deja, no tengo acceso, no me sale el botón, no veo las cuentas,
-      necesito permisos, no puedo cambiarlo
+      necesito permisos, no puedo cambiarlo,
+      it won’t let me, option isn’t there, I don’t have that button, I can’t see the members, no me aparece,
+      no veo esa opción, no veo a los socios,
+      no access, can’t see, can’t edit, permission, coach can’t see the allergies, sin acceso, sin permiso,
+      no lo veo, no puedo editar,
+      cannot open payments, no puedo abrir los pagos
     `,
   },
   {
@@ -104,7 +138,10 @@ export default [
       new sponsor, sponsor logo, partners, advertiser, sponsor banner, advertising partner,
       show a sponsor,
       patrocinador nuevo, logo del patrocinador, colaboradores, banner de patrocinador,
-      mostrar patrocinador
+      mostrar patrocinador,
+      kit sponsor, sponsor’s logo is old, who sponsors us, sponsor has left, quitar un patrocinador,
+      se ha ido un patrocinador,
+      logo de la empresa
     `,
   },
   {
@@ -144,7 +181,11 @@ export default [
       banner, notice for everybody, pitch closed, clubhouse closed, urgent notice, warning at the top,
       urgent info, important notice, clubhouse is closed today,
       aviso para todos, campo cerrado, aviso urgente, cartel arriba, información urgente,
-      aviso importante
+      aviso importante,
+      put a warning on top of the app, clubhouse is shut, car park closed,
+      everybody should see this at once, notice until friday, poner un aviso arriba, bar cerrado,
+      que lo vean todos enseguida,
+      alert, notice, urgent, closed today, warning, cerrado hoy
     `,
   },
 ] satisfies SearchEntry[];

@@ -188,7 +188,8 @@ export default [
     isHelp: true,
     words: `
       stats of a player, statistics of a player, goals of a player, how often has somebody played,
-      estadísticas de un jugador, goles de un jugador
+      estadísticas de un jugador, goles de un jugador,
+      who played how much, minutes played, games of a player, minutos jugados
     `,
   },
   {
@@ -231,7 +232,13 @@ export default [
       remove player from team,
       cambiar de equipo, subir de equipo, equipo de mayores, jugar en dos equipos,
       poner a alguien en un equipo, quitar del equipo, cambiar de categoría, otro equipo,
-      otra categoría, ascender a un jugador, asignar equipo, segundo equipo, sacar del equipo
+      otra categoría, ascender a un jugador, asignar equipo, segundo equipo, sacar del equipo,
+      put max in the second team, he plays in the other team now, wrong team, she is in no team,
+      take a boy out of the team, promote somebody to the first team, borrow for the season,
+      está en el equipo equivocado, pasarlo al primer equipo, subir a un niño, ahora juega en el otro equipo,
+      move kid, move a player, take out of the team, player leaves my team, player wants to leave,
+      two teams, cambiar equipo, mover niño, cambiar de grupo, un jugador deja mi equipo, en dos equipos,
+      está mal el equipo, también juega en el b
     `,
   },
   {
@@ -291,7 +298,16 @@ export default [
       coordinador, jefe de sección, capitán, segundo entrenador, delegado, entrenador suplente,
       acceso para mi ayudante, responsable de juveniles, coordinador de la cantera, delegar,
       mientras estoy fuera,
-      no coach for a team, coach is leaving, remove a coach, falta un entrenador, se va un entrenador
+      no coach for a team, coach is leaving, remove a coach, falta un entrenador, se va un entrenador,
+      coach needs to see his team, give the u14s a new manager, change the coach, two coaches,
+      dad helps with training, coach can’t see his players, trainee coach, put coaches in their teams,
+      cambiar el entrenador, un padre ayuda a entrenar, dos entrenadores, el entrenador no ve a su equipo,
+      dar permisos al coordinador,
+      add coach, remove coach, change coach, coach access, assistant, coach has left,
+      who coaches on wednesday, añadir entrenador, quitar entrenador, cambiar entrenador, ayudante,
+      sustituto,
+      swap two coaches, coaches change teams,
+      father becomes trainer, give group to somebody
     `,
   },
   {
@@ -305,7 +321,17 @@ export default [
       edit a member, update somebody’s address, wrong number of a member, update member,
       change address for somebody, correct a birthday, new phone of a member, member data,
       un miembro se ha mudado, nuevo teléfono de un socio, corregir un nombre, editar un miembro,
-      datos de un socio, cambiar móvil de un jugador, actualizar miembro, dirección de un miembro
+      datos de un socio, cambiar móvil de un jugador, actualizar miembro, dirección de un miembro,
+      mother has a new surname, typo in a name, name is spelt wrong, wrong photo of a member,
+      member got married, new number of a father, update a kid’s birthday, person moved away,
+      change somebody’s email, add a second phone, cambiar el teléfono de una madre, nombre mal escrito,
+      correo equivocado de un socio, se ha casado, cambiar la fecha de nacimiento de un niño,
+      edit member, wrong name, wrong email, wrong number, wrong birthday, new number, new surname,
+      new phone for a grandmother, change birthday, fix the name, editar socio, nombre mal, correo mal,
+      teléfono mal, cumpleaños mal, cambiar teléfono de un socio, cambiar apellido,
+      birthday missing, date of birth missing, no birthday, no phone number in the profile,
+      falta la fecha de nacimiento,
+      moved to another street, wrong gender, sexo equivocado
     `,
   },
   {
@@ -321,7 +347,12 @@ export default [
       delete an answer, a parent asks for the data of their child, personal data of a member,
       qué datos tenemos de un niño, protección de datos, borrar algunos datos, borrar los datos,
       borrar una respuesta, datos personales de un socio, qué sabe el club de mi hijo,
-      data protection request, solicitud de protección de datos
+      data protection request, solicitud de protección de datos,
+      what do we know about him, somebody wants his data, right to see the data, forget me,
+      parents ask what we store, quiere saber qué datos tenemos, quiere que borremos sus datos,
+      derecho al olvido,
+      delete data, member data, data request, privacy request, datos de un socio, rgpd, borrar datos,
+      qué guardamos
     `,
   },
   {
@@ -342,7 +373,14 @@ export default [
       borrar a mi hijo, miembro duplicado, dos veces la misma persona,
       echar a un socio, excluir, ya no juega, ya no está en el club, mi hija ya no juega, exsocio,
       borrar perfil, quitar de la lista, baja de un jugador,
-      member died, somebody passed away, resignation letter, member gave notice, ha fallecido, ha muerto, carta de baja
+      member died, somebody passed away, resignation letter, member gave notice, ha fallecido, ha muerto, carta de baja,
+      person moved away for good, he doesn’t play any more, clean up old members, members who never come,
+      get rid of a fake account, someone who shouldn’t be here, stranger in our club, echar a uno,
+      borrar a los que ya no están, no es de nuestro club, limpiar la lista, se ha ido del club,
+      remove member, delete member, delete player, remove someone, ban, left, has left,
+      cancelled membership, moved away, died, baja, borrar socio, eliminar socio, quitar jugador, se ha ido,
+      dar de baja a un socio, baja de un socio, se da de baja,
+      take off ex member, doesnt want to be a member, perfil falso, ya no quiere ser socio, sacar del club
     `,
   },
   {
@@ -360,7 +398,16 @@ export default [
       permisos de administrador, ceder el club, nuevo administrador, dar acceso,
       quitar un administrador, sucesor, traspasar el club, nuevo presidente, otro administrador,
       que otro lleve el club, dejar el cargo, sustituirme, acceso completo,
-      give somebody admin, make my wife admin, quit as administrator, dejar de ser administrador, dimitir
+      give somebody admin, make my wife admin, quit as administrator, dejar de ser administrador, dimitir,
+      resign from the board,
+      second founder, share the admin work, let my deputy run the club, admin has left,
+      nobody is admin any more, remove admin rights, take away admin access, full control for the chairman,
+      dar el control a otro, el administrador se ha ido, quitar los permisos de administrador,
+      que otro también sea administrador,
+      admin, add admin, make admin, remove admin, stop being admin, dar admin, hacer administrador,
+      quitar administrador,
+      necesito un suplente,
+      pass the club on
     `,
   },
   {
@@ -375,7 +422,10 @@ export default [
       combine accounts, combine profiles, merge accounts, two profiles for one person, double member,
       double profile, exists twice,
       miembro duplicado, unir dos fichas, dos cuentas, repetido, dos veces la misma persona,
-      juntar cuentas, perfil repetido, fusionar, está dos veces
+      juntar cuentas, perfil repetido, fusionar, está dos veces,
+      signed up twice, registered two times, there are two of him, double entries, two cards of one person,
+      he has two profiles, apuntado dos veces, hay dos iguales, registrado dos veces, sale dos veces,
+      double, duplicate, twice, merge, same person, duplicado, dos veces, unir
     `,
   },
 ] satisfies SearchEntry[];

@@ -14,7 +14,10 @@ export default [
       applicants, let people in, accept new members,
       todos los miembros, quién se ha apuntado, lista de personas, buscar por edad,
       base de datos de socios, filtrar miembros, mayores de 18, quién es nuevo, solicitudes,
-      aceptar a los nuevos
+      aceptar a los nuevos,
+      everyone in the club, members, database, is he still a member, todos los socios, tabla de socios,
+      base de datos, socios,
+      who accepted the invitation
     `,
   },
   {
@@ -27,7 +30,16 @@ export default [
       list of children, who lives in one town, who hasn’t used the app, filter the list, age groups,
       who never signed up,
       miembros por edad, todos los menores de 12 años, cuántos socios somos, cuántos miembros tenemos,
-      número de socios, filtrar la lista, quién no ha entrado en la app
+      número de socios, filtrar la lista, quién no ha entrado en la app,
+      members without a team, who is not in a team, who isn’t in any team, kids without a parent,
+      who is over 65, who lives nearby, members who are nurses, adults only, who has been here for years,
+      who is inactive, quién no está en un equipo, socios sin equipo, mayores de 65, quién vive cerca,
+      solo los adultos, quién no usa la app,
+      how many kids, how many players, number of kids, no team, without a team, under 18, over 18,
+      who joined in december, new this month, who has left, cuántos niños, cuántos somos, sin equipo,
+      menores, mayores de edad, quién ha entrado este mes,
+      child without a team, count members, niño sin equipo,
+      members from one street, kids born 2015, solo chicas, nacidos en 2015
     `,
   },
   {
@@ -41,7 +53,14 @@ export default [
       import contacts, add a list of people, member spreadsheet, transfer members from another system,
       many members,
       subir miembros, lista de excel, añadir muchos miembros, importar socios, lista de personas,
-      pasar los socios de otro programa
+      pasar los socios de otro programa,
+      move our list from another app, copy members from google sheets, old member database,
+      members from last year’s file, paste a list of names, pasar la lista del excel,
+      copiar los socios de otra app, tengo una lista en excel, meter a todos de golpe,
+      import, upload, import list, excel, spreadsheet, google sheets, old list, member file,
+      update the list from a file, importar, subir lista, excel, fichero de socios,
+      add 100 people, member data from old software, bulk add, update many phone numbers,
+      pasar datos antiguos, añadir 100 personas
     `,
   },
   {
@@ -60,7 +79,16 @@ export default [
       listado de jugadores, imprimir socios, listado por equipo, informe de miembros,
       address labels, addresses for letters, letters by post, members without email, member since, anniversaries, members for 25 years,
       numbers for the federation, report for the association, birthdays this month,
-      etiquetas, cartas por correo postal, socio desde, aniversarios, antigüedad, datos para la federación, cumpleaños de este mes
+      etiquetas, cartas por correo postal, socio desde, aniversarios, antigüedad, datos para la federación, cumpleaños de este mes,
+      list for the insurance company, phone list, email list, list for the tournament,
+      list for the town hall, list of under 18s, how many girls play, ages of our members,
+      backup of our data, hand in the member numbers, names and birthdays, list with addresses,
+      lista para el seguro, lista para la federación, lista para el ayuntamiento, lista de teléfonos,
+      cuántas chicas hay, copia de los datos, fechas de nacimiento de todos,
+      export, download, email addresses, addresses, phone numbers of all, birthday, ages, backup,
+      mailing list, federation list, honorary members, member report, exportar, descargar, listado,
+      direcciones, correos de todos, cumpleaños, edades, copia de seguridad, socios de honor,
+      names for the bus, hoja con teléfonos, nombres para el autobús, quién cumple años
     `,
   },
   {
@@ -74,7 +102,16 @@ export default [
       link a child to a parent, connect a child with a parent, add a guardian to a child, child without a guardian,
       siblings with the same email address, family shares an email address, member has no email,
       vincular a un hijo con su madre, añadir un tutor a un niño, niño sin tutor, hermanos con el mismo correo,
-      la familia comparte el correo, miembro sin correo electrónico
+      la familia comparte el correo, miembro sin correo electrónico,
+      two dads for one kid, second parent for a player, mum isn’t linked, child is alone in the app,
+      connect brothers, put the father with his son, stepmother, foster parents, same phone for the family,
+      añadir al padre de un jugador, poner a la madre con el niño, falta el padre,
+      hermanos en la misma cuenta,
+      link family, link siblings, link mum, connect parent, missing parent, second parent,
+      add dad to a player, brothers, twins, no guardian, vincular, gemelos, hermanos, unir familia,
+      añadir madre, falta un tutor,
+      child of divorced parents, wrong family, los dos padres, madre con dos hijos, no ve a su hijo,
+      familia mal unida
     `,
   },
   {
@@ -87,7 +124,12 @@ export default [
       remove a parent, remove guardian, take away a guardian’s access, unlink a child, family links,
       parents have separated, wrong guardian, change the guardian,
       quitar un tutor, quitar a un padre, quitar a una madre, padres separados, tutor equivocado,
-      cambiar el tutor
+      cambiar el tutor,
+      wrong mum, grandad has to go, parents split up, father must not see it any more,
+      take the stepfather off, court order, quitar al abuelo, el padre ya no puede verlo, orden judicial,
+      unlink, wrong parent, remove dad, remove mum, ex wife, ex husband, take away a parent’s access,
+      desvincular, quitar padre, quitar madre, padre equivocado,
+      nanny should not see this, quitar a la niñera
     `,
   },
   {
@@ -100,7 +142,12 @@ export default [
       health problems, who is allergic, nut allergy, injury of a player, remember an injury,
       knee injury, player has an injury,
       quién tiene alergias, asma, enfermedades, salud, información médica, problemas de salud,
-      quién es alérgico, jugador lesionado
+      quién es alérgico, jugador lesionado,
+      which kids need an inhaler, epilepsy, diabetes, who takes medicine, nuts at the party, coeliac,
+      special needs, quién toma medicinas, celíacos, epilepsia, diabéticos,
+      quién no puede comer frutos secos,
+      medical, allergies, inhaler, medication, special diet, vegetarian, médico, alergias, medicación, dieta,
+      bee sting, insulin, disabilities, picadura de abeja, insulina, discapacidad
     `,
   },
   {
@@ -111,7 +158,10 @@ export default [
     askInstead: 'administrator',
     words: `
       first aider, first aiders, who knows first aid, first aid certificate,
-      primeros auxilios, socorrista, quién sabe primeros auxilios
+      primeros auxilios, socorrista, quién sabe primeros auxilios,
+      who can do first aid, first aid course, defibrillator, quién tiene el curso de primeros auxilios,
+      desfibrilador,
+      who is a medic, paramedic, quién es enfermero, botiquín
     `,
   },
   {
@@ -122,7 +172,9 @@ export default [
     askInstead: 'administrator',
     words: `
       shirt numbers, shirt number of a player, squad numbers, number on the shirt,
-      dorsales, dorsal, número de la camiseta
+      dorsales, dorsal, número de la camiseta,
+      give out squad numbers, two players with number 7, who is number 10, jersey number,
+      repartir los dorsales, dos con el mismo número
     `,
   },
   {
@@ -163,7 +215,16 @@ export default [
       registration requests,
       solicitudes, nuevos miembros, aceptar a los nuevos, aprobar, rechazar a alguien,
       inscripciones pendientes, aprobar gente, solicitudes nuevas, lista de espera, aceptar jugadores,
-      confirmar nuevos
+      confirmar nuevos,
+      accept the new ones, say yes to a new member, say no to somebody who wants to join,
+      turn somebody down, new people waiting, somebody registered, check new sign-ups, let him in,
+      reject a stranger, unknown person wants in, rechazar a uno, hay gente esperando,
+      alguien se ha registrado, dejar entrar,
+      new people, accept, decline, who wants in, new registrations, let in, request, aceptar, rechazar,
+      nuevos, quién quiere entrar,
+      who wants to join the club, let in new people,
+      somebody wants to join, admitir socios,
+     
     `,
   },
   {
@@ -180,7 +241,15 @@ export default [
       preguntas de inscripción, preguntar por alergias, formulario de inscripción, consentimiento,
       cambiar una pregunta, aviso de privacidad, preguntas del formulario, editar preguntas,
       cuestionario, formulario para nuevos,
-      add a field to the form, extra field, custom question, declaration to sign, añadir un campo al formulario, campo nuevo en el formulario
+      add a field to the form, extra field, custom question, declaration to sign, añadir un campo al formulario, campo nuevo en el formulario,
+      new question about swimming, ask for the school, ask for the shirt size, ask if parents can help,
+      emergency number in the form, terms and conditions, code of conduct, parents have to sign,
+      what do we ask when they join, medical stuff when they join, código de conducta,
+      que firmen los padres, preguntar la talla, pedir el teléfono de emergencia, condiciones,
+      form, registration form, questions, edit form, consent form, declarations, privacy policy, terms,
+      formulario, preguntas, editar formulario, política de privacidad, autorizaciones de los padres,
+      what parents have to fill in, ask for nationality, correo de bienvenida, texto de bienvenida,
+      casilla nueva
     `,
   },
   {
@@ -193,7 +262,12 @@ export default [
       ask those who have registered already, ask everybody again, form not completed,
       reminder for the form, existing members answer new question,
       quién no ha rellenado el formulario, inscripción incompleta, sin firmar, faltan respuestas,
-      preguntar otra vez, recordar el formulario
+      preguntar otra vez, recordar el formulario,
+      parents didn’t fill in the form, form is missing, who hasn’t signed, signature missing,
+      remind parents about the form, no han rellenado el formulario, falta la firma, quién no ha firmado,
+      unsigned, missing forms, form reminder, incomplete, not filled in, sin rellenar,
+      formularios que faltan, falta firmar,
+      faltan datos de los padres
     `,
   },
   {
@@ -211,7 +285,13 @@ export default [
       rename season,
       temporada nueva, próxima temporada, cerrar la temporada, archivar temporada, quién sigue, renovar,
       cambio de temporada, preparar la temporada, empezar temporada, fin de temporada, fin de año,
-      año nuevo
+      año nuevo,
+      next year, who stays next year, old season is still showing, last year’s members are still here,
+      new school year, teams for september, ask if they continue, empezar la temporada, el año que viene,
+      siguen saliendo los del año pasado, preguntar quién sigue, curso nuevo,
+      season, archive, renewals, renew everyone, september, nueva temporada, temporada, archivar,
+      renovaciones, renovar a todos, quién continúa,
+      new start after summer, wrap up the year, después del verano
     `,
   },
   {
@@ -223,7 +303,12 @@ export default [
       move five children to an older team, move a whole team up, change age groups, next year’s teams,
       promote children, next age group, move up,
       pasar niños a un equipo mayor, subir un equipo entero, equipos del año que viene,
-      promocionar niños
+      promocionar niños,
+      move the big ones up, all under 9s become under 10s, birth year moves up, swap whole teams,
+      kids are too old for the team, pasar a los mayores, suben de categoría todos,
+      son demasiado mayores para el equipo,
+      whole team, move everybody, age groups, subir a todos, pasar equipo entero,
+      mover a varios
     `,
   },
 ] satisfies SearchEntry[];

@@ -25,7 +25,12 @@ export default [
       album, tournament pictures, put photos online, share an album, say thank you to everybody,
       post something, inform the club, show pictures to the parents,
       subir fotos, publicar fotos, compartir fotos del torneo, publicar una noticia, poner fotos, álbum,
-      fotos, fotos del torneo, publicar algo, enseñar fotos a los padres
+      fotos, fotos del torneo, publicar algo, enseñar fotos a los padres,
+      thank the helpers, congratulate the team, say well done, tell people we won, share good news,
+      dar las gracias, felicitar al equipo, contar que hemos ganado,
+      post, news, new post, share photos, write about the new coach, announce, publicar, noticia, noticias,
+      compartir fotos, presentar al entrenador nuevo,
+      we are champions, somos campeones
     `,
   },
   {
@@ -69,7 +74,8 @@ export default [
       edit my post, change a post, correct a post, typo in my post, schedule a post, publish later,
       post tomorrow morning,
       editar mi publicación, corregir una publicación, error en mi publicación, programar una publicación,
-      publicar más tarde
+      publicar más tarde,
+      publicar la semana que viene, palabra mal en la publicación
     `,
   },
 ] satisfies SearchEntry[];

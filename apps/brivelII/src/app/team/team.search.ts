@@ -44,7 +44,13 @@ export default [
       training participation, attendance report, who comes regularly, who was absent most,
       how many trainings, percentage, lazy players, least training,
       quién entrena menos, faltas de asistencia, estadística de asistencia, quién ha faltado, ausencias,
-      participación, porcentaje de asistencia, quién viene menos, cuántos entrenamientos
+      participación, porcentaje de asistencia, quién viene menos, cuántos entrenamientos,
+      who never shows up, quién no aparece nunca,
+      who never turns up, who trains the most, how often was he there, medal for best attendance,
+      quién viene siempre, cuántas veces ha venido, quién no viene nunca,
+      how often he trained, missed training, faltas, quién no viene, cuántas veces entrenó,
+      los que más entrenan,
+      attendance last month
     `,
   },
   {
@@ -62,7 +68,11 @@ export default [
       who scored most, cards, season summary, season review, numbers of the season,
       how many games did we win, results of the season, team’s goals, wins and losses,
       números de la temporada, partidos ganados, máximo goleador, goles de la temporada,
-      balance del equipo, resumen de la temporada, cuántos partidos hemos ganado, victorias y derrotas
+      balance del equipo, resumen de la temporada, cuántos partidos hemos ganado, victorias y derrotas,
+      who scored the most, how is the season going, goal difference, unbeaten, quién ha marcado más,
+      cómo va la temporada, diferencia de goles,
+      best scorer, nuestros números,
+     
     `,
   },
   {
@@ -97,7 +107,9 @@ export default [
       en qué puesto estamos, vamos primeros, liga,
       standings, position in the league, ranking, division, competitions, cup, table,
       where are we in the league, league position, results of the league,
-      clasificación, tabla de la liga, posición, competiciones, copa, en qué puesto vamos
+      clasificación, tabla de la liga, posición, competiciones, copa, en qué puesto vamos,
+      are we top, how many points do we have, promotion, relegation, vamos primeros, cuántos puntos tenemos,
+      ascenso, descenso
     `,
   },
 ] satisfies SearchEntry[];

@@ -15,7 +15,12 @@ export default [
       share the result, facebook, flyer, video of the match, instagram, social media, facebook post,
       match poster, make a picture, picture with the line-up, reel, story, post the result,
       publicación para instagram, cartel, imagen con la alineación, compartir el resultado,
-      redes sociales, folleto, cartel del partido, hacer una imagen, historia, vídeo para redes
+      redes sociales, folleto, cartel del partido, hacer una imagen, historia, vídeo para redes,
+      post the score on insta, poster for the match, matchday picture, birthday card,
+      team photo for instagram, banner for facebook, thumbnail, foto del equipo para instagram,
+      cartel para el torneo, publicar el resultado en redes,
+      poster, flyer for open day,
+      template for posts
     `,
   },
   {
@@ -27,7 +32,10 @@ export default [
       picture library, team photos, album, upload photos, gallery, find a photo, pictures of the club,
       stored photos, all photos, video library,
       biblioteca de fotos, fotos del equipo, álbum, subir fotos, galería, todas las fotos,
-      fotos guardadas
+      fotos guardadas,
+      where are the old photos, pictures of last year, videos of the games,
+      photos of the team for the website, dónde están las fotos viejas, vídeos de los partidos,
+      photos, videos, upload video, match video, pictures, fotos, vídeos, subir vídeo, vídeo del partido
     `,
   },
 ] satisfies SearchEntry[];

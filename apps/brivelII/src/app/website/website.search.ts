@@ -11,7 +11,11 @@ export default [
       publish the website, page views, analytics, statistics, visitor numbers,
       how popular is the website, edit the website, change the homepage, website admin,
       web, página web, cuánta gente lee la web, visitas de la web, publicar la web,
-      estadísticas de la web, cuántas visitas, editar la web, cambiar la portada
+      estadísticas de la web, cuántas visitas, editar la web, cambiar la portada,
+      how many clicks, who looks at our site, change the front page, background of the website,
+      make the website nicer, cambiar la portada de la web, cuántos clics, arreglar la web,
+      edit website, change website, homepage, web stats, start page, editar web, cambiar web, portada,
+      colores de la web
     `,
   },
   {
@@ -29,7 +33,16 @@ export default [
       página nueva, artículo con fotos, noticia en la web, cambiar horarios en la web,
       editar una página, página del campamento, galería de fotos, preguntas frecuentes, menú de la web,
       noticias, crear página, cambiar texto, publicar un artículo, preguntas y respuestas,
-      horario en la web, álbum de fotos, botón de inscripción
+      horario en la web, álbum de fotos, botón de inscripción,
+      put the summer camp online, new picture gallery, change a sentence on the website,
+      training times are wrong on the website, add a map to the website, write about the club’s history,
+      new heading, page for sponsors, cambiar un texto de la web, la web tiene mal el horario,
+      historia del club, poner el campus en la web,
+      article, edit page, menu, menu order, video on the website, text on the website,
+      start page of the website, artículo, menú, galería, editar página, vídeo en la web,
+      press release, news item, nota de prensa,
+      put news on the site, poner noticias en la web, horario en la página, results on the page,
+      quiénes somos
     `,
   },
   {
@@ -46,7 +59,12 @@ export default [
       hide an article,
       quitar una foto de la web, borrar una página, publicado por error, deshacer la publicación,
       ocultar una página, borrar foto, quitar imagen, quitar un artículo, deshacer,
-      volver a la versión anterior
+      volver a la versión anterior,
+      take the old article off, mistake on the homepage, wrong news online, photo must come down,
+      page is out of date, quitar una noticia vieja, hay un error en la web, borrar algo de la web,
+      take down, delete page, remove article, remove photo, hide page, quitar página, borrar artículo,
+      ocultar,
+      photo of kid must go, sigue saliendo lo viejo
     `,
   },
   {
@@ -57,7 +75,9 @@ export default [
     words: `
       new sponsor, sponsor logo, advertiser, partners, sponsor banner, new partner, company logo,
       sponsor with an end date,
-      patrocinador nuevo, logo, colaboradores, banner de patrocinador, logo de empresa
+      patrocinador nuevo, logo, colaboradores, banner de patrocinador, logo de empresa,
+      kit sponsor, sponsor’s logo is old, link to the sponsor, take off a sponsor, quitar un patrocinador,
+      el logo del patrocinador es viejo
     `,
   },
   {
@@ -67,7 +87,10 @@ export default [
     needs: ['isWebmaster'],
     words: `
       domain, web address, contact form, colours of the website, facebook link,
-      dominio, dirección de la web, formulario de contacto, colores de la web
+      dominio, dirección de la web, formulario de contacto, colores de la web,
+      our own address, www, hide us from google, can’t be found on google, nobody can find our club,
+      impressum, legal notice, cookies, aviso legal, no salimos en google, nuestra dirección web,
+      google, seo, dirección web
     `,
   },
   {
@@ -80,7 +103,9 @@ export default [
       website, create a website, first website, webmaster, homepage, page for the club, our webpage,
       build a site, club homepage, website builder, go online, web presence,
       página web, crear la web, primera web, quién lleva la web, hacer una web, página del club,
-      estar en internet
+      estar en internet,
+      we want a homepage, free website, start a site, queremos una web, web gratis,
+      create website, crear web
     `,
   },
   {

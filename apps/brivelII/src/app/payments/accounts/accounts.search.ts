@@ -14,7 +14,11 @@ export default [
       bank details of the club, change the bank,
       cuenta del club, conectar el banco, cuenta bancaria, pagos con tarjeta, domiciliaciones,
       dónde va el dinero, iban del club, datos bancarios del club, cambiar de banco,
-      bank account for the fees, cuenta para las cuotas
+      bank account for the fees, cuenta para las cuotas,
+      new bank, our bank has changed, where do payments go, which account gets the money,
+      poner la cuenta del club, adónde va el dinero, hemos cambiado de banco,
+      bank, bank account, stripe login, iban, banco,
+      titular de la cuenta
     `,
   },
   {
@@ -28,7 +32,14 @@ export default [
       set up payments, accept payments, collect money online, take money, start taking money,
       activate payments, online payments,
       configurar pagos, aceptar pagos, cobrar por internet, empezar a cobrar, activar pagos,
-      pagos en línea
+      pagos en línea,
+      bizum, google pay, how can members pay, cómo pueden pagar los socios,
+      members should pay online, start charging, money by card, can we take cards, que paguen con tarjeta,
+      empezar a cobrar cuotas,
+      accept cards, pay online, take payments, pagos online, cobrar con tarjeta,
+      pay button, pay by phone, let parents pay in app, que paguen en la app, botón de pago,
+      pagar con el móvil,
+     
     `,
   },
   {
@@ -39,7 +50,9 @@ export default [
     tool: 'xero',
     words: `
       bookkeeping, accounting software, account codes,
-      contabilidad, programa de contabilidad
+      contabilidad, programa de contabilidad,
+      connect xero, quickbooks, sage, accounting program, conectar la contabilidad,
+      export to datev, pasar a contaplus
     `,
   },
 ] satisfies SearchEntry[];

@@ -52,7 +52,8 @@ export default [
       payment confirmation, paid invoices, old invoices, download invoice, invoice copy, tax receipt,
       recibo, justificante, comprobante de pago, qué he pagado, historial de pagos,
       factura para la empresa, factura en pdf, confirmación de pago, facturas pagadas,
-      facturas antiguas, descargar factura, copia de la factura
+      facturas antiguas, descargar factura, copia de la factura,
+      member wants a receipt, copy of a receipt
     `,
   },
   {

@@ -12,7 +12,10 @@ export default [
       money overview, financial overview, memberships paid, who paid, who forgot to pay,
       adults who haven’t paid, members with unpaid fees,
       finanzas, tesorería, quién no ha pagado, cuotas sin pagar, deudas, facturas, pendientes,
-      socios sin pagar, resumen económico, quién pagó, quién se olvidó de pagar
+      socios sin pagar, resumen económico, quién pagó, quién se olvidó de pagar,
+      payments, who has paid, who paid for the trip, check if somebody paid, pagos, quién ha pagado,
+      ha pagado el viaje,
+      money page, página de dinero
     `,
   },
   {
@@ -35,7 +38,15 @@ export default [
       abono en el banco, conciliación, comisiones, buscar un pago antiguo, exportar pagos,
       informe mensual, informe trimestral, facturación, movimientos, transacciones, extracto del banco,
       último mes, pago de la temporada pasada,
-      annual accounts, figures of last year, auditors, sacar las cuentas del año, auditoría
+      annual accounts, figures of last year, auditors, sacar las cuentas del año, auditoría,
+      what did we earn in december, how much did we make from tickets, everything that came in,
+      when does the money arrive, money hasn’t reached the bank, stripe payout, list of who paid what,
+      cuánto hemos cobrado este mes, cuánto hemos ganado con las entradas, cuándo llega el dinero,
+      todo lo que ha entrado, informe para la gestoría,
+      income, report, accounts, payouts, totals, how much came in, annual report, receipts of all members,
+      ingresos, informe, totales,
+      close the books, end of the financial year, books for the year,
+      lista para hacienda
     `,
   },
   {
@@ -49,7 +60,13 @@ export default [
       late payments, send reminders, payment reminder, dunning, overdue invoices, missing payments,
       people who didn’t pay, who didn’t pay, open invoices, remind everybody,
       quién no ha pagado, recordar el pago, morosos, impagados, reclamar pagos, deudas, retrasados,
-      recordatorio de pago, facturas vencidas, pagos que faltan, quién no pagó, facturas abiertas
+      recordatorio de pago, facturas vencidas, pagos que faltan, quién no pagó, facturas abiertas,
+      which families are behind, nag people about money, who still has to pay, member won’t pay,
+      refuses to pay, pay up, second reminder, final demand, quién debe, un socio no quiere pagar,
+      familias que van atrasadas, segundo aviso, no paga nunca,
+      who owes, reminder, remind one family, lista de impagados, recordatorio, no han pagado,
+      who hasn’t paid yet, still not paid,
+      open amounts, cuentas pendientes, tercer aviso
     `,
   },
   {
@@ -72,7 +89,11 @@ export default [
       unpaid memberships, who has a membership, members without membership, subs not paid, dues,
       annual fee paid, who didn’t pay the membership, missing membership fees, who paid the yearly fee,
       cuotas sin pagar, quién tiene cuota, socios sin cuota, cuota anual pagada, quién no pagó la cuota,
-      cuotas que faltan
+      cuotas que faltan,
+      who has no membership this year, who is allowed to play, paid up members, quién está al día,
+      socios al corriente,
+      membership expired, who renewed, not renewed, cuota caducada, quién ha renovado,
+      membership has expired
     `,
   },
   {
@@ -92,7 +113,15 @@ export default [
       cobrar, pedir 5 euros a cada uno, cuota del partido, enviar una factura, dinero para balones,
       recaudar del equipo, cobrar a los que jugaron, solicitar dinero, nueva factura, crear una factura,
       contribución, pedir una aportación, cada uno paga 5 euros, dinero del partido,
-      invoice everybody, bill for everyone, factura para todos
+      invoice everybody, bill for everyone, factura para todos,
+      split the bill, share the costs, repartir los gastos,
+      money for the minibus, get money from players, christmas party money, referee money from the players,
+      pay for the trip, bill all parents, everybody owes a tenner, mandar recibos, cobrar el autobús,
+      dinero para la cena, que cada uno ponga diez euros, pasar los recibos,
+      charge, invoice, send bill, ask for money, bill parents, factura, pedir dinero, recaudar,
+      pasar la cuota, cobrar la cuota de enero,
+      dinero para el regalo,
+      kit money
     `,
   },
   {
@@ -104,7 +133,11 @@ export default [
     words: `
       fine, penalty, punish, red card fine, late for kick-off, give a fine, sanction a player,
       punishment, disciplinary,
-      multa, sanción, multar por tarjeta roja, castigo, sancionar, disciplina
+      multa, sanción, multar por tarjeta roja, castigo, sancionar, disciplina,
+      late fee, player got a red card and has to pay, money for the fine box, forgot his kit,
+      llegó tarde y paga, bote de las multas,
+      fines, multas,
+      money for yellow card, dinero por tarjeta amarilla
     `,
   },
   {
@@ -119,7 +152,13 @@ export default [
       cancel the bill, credit,
       quitar una multa, retirar la multa, recurso, borrar una factura, cobro equivocado,
       anular una factura, deshacer una multa, anular multa, perdonar,
-      stop charging somebody, no longer has to pay, dejar de cobrar a alguien
+      stop charging somebody, no longer has to pay, dejar de cobrar a alguien,
+      billed the wrong person, take off a charge, he shouldn’t pay this, charged too much by mistake,
+      quitar un cobro, se lo he cobrado a otro, no tiene que pagar esto,
+      cancel invoice, delete invoice, remove charge, gets bills although he left, still gets bills,
+      anular factura, borrar factura, le siguen cobrando,
+      borrar recibo, la factura fue un error, quitar la cuota a uno,
+      invoice sent twice, factura duplicada
     `,
   },
   {
@@ -133,7 +172,14 @@ export default [
       paid by hand, cash, money in hand, paid at the bar, paid me in person, got cash,
       paid without the app, received money, enter a cash payment,
       pagó en efectivo, ha pagado en mano, marcar como pagado, transferencia recibida,
-      dinero en metálico, en mano, me ha pagado, recibí dinero, pagó fuera de la aplicación
+      dinero en metálico, en mano, me ha pagado, recibí dinero, pagó fuera de la aplicación,
+      he says he already paid, somebody gave me twenty quid, gave me the money, he transferred the money,
+      paid by cheque, paid into our account, envelope with money, ya ha pagado, me ha dado el dinero,
+      ha hecho una transferencia, pagó con un cheque, lo tengo en un sobre,
+      paid cash, bank transfer, mark paid, already paid, cheque, cash for the wrong player, efectivo,
+      transferencia, marcar pagado,
+      cash at the gate, got money from a parent,
+      dad paid at training, coins, monedas, apuntar un pago, me pagó en el entreno
     `,
   },
   {
@@ -160,7 +206,10 @@ export default [
       wrong payment, overpayment, credit, cancel a payment, send money back,
       devolución, reembolso, ha pagado dos veces, pagado dos veces, reembolsar, devolver un pago,
       cobrado dos veces, devolver el dinero, pagó dos veces, pago equivocado, pago duplicado,
-      anular un pago
+      anular un pago,
+      give him his money back, cancelled trip money back, moved away wants money back, devolver la cuota,
+      quiere que le devuelva el dinero, se canceló el viaje y quieren el dinero,
+      deposit back, devolver la fianza
     `,
   },
   {
@@ -173,7 +222,10 @@ export default [
       invoice a company, sponsorship income, charge a sponsor, company name on an invoice, employer pays,
       invoice for an employer,
       factura para un patrocinador, recibo para un patrocinador, dinero del patrocinador,
-      cobrar a un patrocinador, facturar a una empresa, pago del patrocinador, factura a nombre de una empresa
+      cobrar a un patrocinador, facturar a una empresa, pago del patrocinador, factura a nombre de una empresa,
+      sponsor wants to pay, bill for dad’s employer, company pays the fee, bill for his work,
+      la empresa paga la cuota, el patrocinador quiere pagar, factura para su trabajo,
+      bill to the bakery, factura a la panadería
     `,
   },
   {
@@ -188,7 +240,14 @@ export default [
       expenses, reimburse a coach, pay the referee, referee fee, paid out of my own pocket, club spending,
       what the club spends, petrol money, travel expenses, pay a coach, club bills, petty cash,
       gastos, pagar al árbitro, reembolsar a un entrenador, pagado de su bolsillo, gastos de viaje,
-      gastos del club, pagar a un entrenador, facturas del club, caja chica
+      gastos del club, pagar a un entrenador, facturas del club, caja chica,
+      buy new balls, we bought water bottles, rent for the hall, electricity bill, I paid for the food,
+      pay the physio, hire a bus, hemos comprado balones, alquiler del pabellón, factura de la luz,
+      he pagado yo la comida, pagar el autobús,
+      referee money, petrol, bills, reimburse, referee wasn’t paid, gasolina, árbitros, pagar entrenador,
+      reembolsar,
+      pay for the hall, money for the hall, jackets for the coaches, pay the town for the pitch,
+      pay winner prize, trophy, buy goals, postage, trofeos, arreglar la portería, comprar porterías
     `,
   },
   {
@@ -202,7 +261,12 @@ export default [
       takings of the tournament, grant, subsidy, funding from the council, cash book, loan, savings,
       annual accounts,
       presupuesto, saldo del club, cuánto dinero tenemos, caja del club, dinero de la barra, subvención,
-      ayuda del ayuntamiento, libro de caja, cuentas del año, préstamo
+      ayuda del ayuntamiento, libro de caja, cuentas del año, préstamo,
+      what’s in the bank, can we afford it, spending plan, lottery money, apply for money, how rich are we,
+      qué hay en el banco, nos lo podemos permitir, pedir una ayuda,
+      balance, grants, bar money, cake stall, takings, saldo, caja, dinero del bar, ayudas,
+      entrance money, gate money,
+      profit, plan de gastos, beneficio
     `,
   },
   {
@@ -212,7 +276,9 @@ export default [
     words: `
       hours of a coach, working hours, timesheet, volunteer hours, do I get paid, wages, salary,
       pay for coaches, when do I get my money, hours worked,
-      horas del entrenador, horas trabajadas, horas de voluntariado, me pagan, sueldo, nómina
+      horas del entrenador, horas trabajadas, horas de voluntariado, me pagan, sueldo, nómina,
+      hours, horas,
+      how much do i earn, overtime
     `,
   },
   {
@@ -230,7 +296,13 @@ export default [
       familia que no puede pagar, mitad de precio, descuento para un miembro, más tiempo para pagar,
       pago parcial, cambiar el importe, rebaja, que paguen más tarde, familia sin dinero,
       más barato para alguien, retrasar un pago, media cuota, precio especial, aplazar,
-      wrong amount on an invoice, correct an invoice, invoice is wrong, factura mal hecha, corregir una factura
+      wrong amount on an invoice, correct an invoice, invoice is wrong, factura mal hecha, corregir una factura,
+      free membership for one family, single mum can’t pay, lost his job, joined late pays less,
+      price for half a season, se ha quedado sin trabajo, entró tarde y paga menos, perdonar la cuota,
+      cuota gratis para una familia,
+      discount for one, reduce, less money, can’t pay, more time, wrong amount, rebajar, menos dinero,
+      no puede pagar, más tiempo, importe mal,
+      social case, caso social
     `,
   },
   {
@@ -262,7 +334,11 @@ export default [
       returned debit,
       pago fallido, tarjeta rechazada, recibo devuelto, repetir un pago, reclamaciones,
       domiciliación fallida, el pago no funcionó, problema con un pago, por qué falló, rechazado,
-      domiciliación devuelta
+      domiciliación devuelta,
+      card didn’t work for a member, card expired, payment came back, bank says no, money bounced,
+      no ha pasado la tarjeta, el banco lo ha devuelto, tarjeta caducada de un socio, ha venido devuelto,
+      failed, declined, bounced, fallido, devuelto,
+      chargeback
     `,
   },
   {
@@ -275,7 +351,12 @@ export default [
       handed out, clothing orders, order list, who wants a jacket, who got their shirt,
       order club jackets, jacket order, sizes of shirts, deliver, distribute clothing,
       chaquetas, quién ha pedido, tallas, pedidos de ropa, sudaderas, entregado, equipación,
-      lista de pedidos, quién quiere chaqueta, repartir la ropa, pedir chaquetas, tallas de camisetas
+      lista de pedidos, quién quiere chaqueta, repartir la ropa, pedir chaquetas, tallas de camisetas,
+      who bought a hoodie, hand out the jackets, who wants the new kit, list of sizes,
+      bag of shirts arrived, quién quiere chándal, han llegado las camisetas, lista de tallas,
+      repartir la equipación,
+      orders, shirts, jackets, who ordered, pedidos, camisetas,
+      shirts not paid, tracksuits
     `,
   },
 ] satisfies SearchEntry[];

@@ -18,7 +18,16 @@ export default [
       cuota familiar, descuento para hermanos, precio de estudiante, vender camisetas, abono,
       poner precio, lista de precios, crear cuota, tipos de cuota, vender chaquetas, artículos, producto,
       descuento por reserva anticipada,
-      raise the fee, change the yearly fee, fees for next season, half-year fee, subir la cuota, cambiar la cuota, cuota de medio año
+      raise the fee, change the yearly fee, fees for next season, half-year fee, subir la cuota, cambiar la cuota, cuota de medio año,
+      sister gets a discount, price for the second child, half price for students, cuotas de los socios,
+      sell season tickets, price went up, set up subs, new price from january, free for coaches,
+      cheaper from the second half, cuota para el segundo hermano, gratis para entrenadores, precios nuevos,
+      crear la cuota, cuánto cobramos,
+      membership fee, change fee, yearly fee, family price, discount, early bird, sell, merchandise,
+      new shirts in the shop, price is wrong, precios, cuotas, precio nuevo, cambiar cuota, descuento,
+      tienda, vender, precio equivocado,
+      where do I put the fees, price list for next year, subs going up, fee for three kids, family of four,
+      pass for 10 trainings, bono de 10 entrenamientos, cambiar importe de la cuota
     `,
   },
   {
@@ -33,7 +42,10 @@ export default [
       split the fee, rates, pay monthly, ten payments, yearly fee in ten parts, allow instalments,
       partial payments,
       pagos mensuales, pagar en diez partes, plan de pago, fraccionar la cuota, pagar mes a mes,
-      pagos parciales, pagar cada mes, diez pagos
+      pagos parciales, pagar cada mes, diez pagos,
+      pay in three goes, three payments, a bit each month, half now and half later, pagar en tres veces,
+      una parte ahora y otra después, poco a poco,
+      instalments, monthly, plazos, mensual, a plazos, fraccionar
     `,
   },
   {
@@ -48,7 +60,11 @@ export default [
       fundraiser, party tickets, event tickets, ticket sales, charge entry, max four tickets each,
       ticket shop,
       vender entradas, cena del club, baile, dos precios, plazas limitadas, evento de pago, rifa,
-      venta de entradas, cobrar entrada
+      venta de entradas, cobrar entrada,
+      tickets for the christmas party, dinner dance, entry fee for the tournament, raffle tickets,
+      charge for the barbecue, entradas para la cena, papeletas, cobrar la entrada,
+      sell tickets, tickets, ticket price, entry fee, entradas, precio de la entrada,
+      taquilla
     `,
   },
 ] satisfies SearchEntry[];

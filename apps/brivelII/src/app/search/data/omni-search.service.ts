@@ -380,7 +380,8 @@ export class OmniSearchService {
   ): Promise<void> {
     const index = new SearchIndex();
     const messageIndex = new SearchIndex();
-    const taskIndex = guide && new guide.TaskIndex();
+    const names = new Set(data.contacts.flatMap((member) => searchWordsOf(fullName(member))));
+    const taskIndex = guide && new guide.TaskIndex(names);
     const resultsByRef = new Map<string, SearchResult>();
 
     let stepStart = performance.now();

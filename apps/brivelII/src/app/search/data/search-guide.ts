@@ -25,6 +25,8 @@ const helpers: Record<NonNullable<SearchEntry['askInstead']>, { text: string; op
 
 /** What somebody only finds to learn whom to ask stands behind what they can do themselves. */
 const ASK_WEIGHT = 0.85;
+/** Coaches and officers mostly search for what they do for the club, and less often for something of their own. */
+const OFFICER_WEIGHT = 1.06;
 
 export interface GuideContext extends Searcher {
   isWideScreen: boolean;
@@ -44,7 +46,10 @@ export function findablePages(context: GuideContext): GuidePage[] {
   return searchEntries.flatMap((entry) => {
     const isAvailable = entry.isAvailable?.(context) ?? true;
     if (!isAvailable) return [];
-    if (hasRight(entry, context)) return { page: createPage(entry, context), weight: 1 };
+    if (hasRight(entry, context)) {
+      const isForOfficers = !!entry.needs || !!entry.tool;
+      return { page: createPage(entry, context), weight: isForOfficers ? OFFICER_WEIGHT : 1 };
+    }
     if (entry.askInstead)
       return { page: createQuestion(entry, entry.askInstead, context), weight: ASK_WEIGHT };
     return [];

@@ -25,7 +25,7 @@ price, prices, cost, costs, how much, precio, precios, coste, cuesta, cuánto cu
 membership, memberships, fee, fees, dues, subs, subscription, subscriptions, cuota, cuotas, membresía
 member, members, person, people, somebody, someone, miembro, miembros, socio, socios, socia, persona, personas, gente, alguien
 player, players, jugador, jugadora, jugadores
-child, children, kid, kids, son, daughter, grandson, granddaughter, grandchild, grandchildren, grandkids, boy, boys, girl, girls, junior, juniors, hijo, hija, hijos, niño, niña, niños, crío, peque, nieto, nieta, nietos
+child, children, kid, kids, son, daughter, grandson, granddaughter, grandchild, grandchildren, grandkids, boy, boys, girl, girls, junior, juniors, hijo, hija, hijos, niño, niña, niños, crío, peque, nieto, nieta, nietos, chico, chicos, chica
 teenager, teen, teenage, adolescente, adolescentes
 parent, parents, mother, father, mum, mom, mums, dad, dads, guardian, guardians, padre, madre, padres, madres, mamá, papá, tutor, tutores
 partner, wife, husband, spouse, marido, mujer, esposa, esposo, pareja
@@ -33,7 +33,7 @@ grandmother, grandfather, grandma, grandpa, gran, granny, nan, grandparent, gran
 separated, divorce, divorced, separation, ex, custody, separados, divorcio, divorciados, custodia
 coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable
 team, teams, equipo, equipos, plantilla
-squad, squads, lineup, line up, starting eleven, starting 11, starting xi, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria
+squad, squads, lineup, line up, starting eleven, starting 11, starting xi, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria, formation, formación
 pick, choose, select, selection, elegir, escoger, seleccionar, convocar
 group, groups, grupo, grupos
 section, sections, department, division, sección, secciones
@@ -80,7 +80,7 @@ ticket, tickets, entrada, entradas, boleto, boletos
 party, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
 trip, trips, tour, excursion, viaje, viajes, excursión
 camp, camps, campamento, campus
-volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios
+volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios, helper, helpers, lend a hand, give a hand, echar una mano, ayudante, ayudantes
 instalment, instalments, installment, installments, in parts, ten parts, monthly, per month, every month, payment plan, plazos, a plazos, mensual, mensuales, fraccionar, mes a mes
 bank, banco, bancaria
 card, cards, tarjeta, tarjetas
@@ -102,7 +102,7 @@ treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, get people in, bring people in, meter gente, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
 leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir, no quiero seguir, no quiere seguir, no quiere ir, no quiere volver, doesnt want to go, dont want to continue
-block, blocking, bloquear, ban, banned
+block, blocking, bloquear, ban, banned, banning, expel, expelled, expulsar, expulsado
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
 poll, polls, vote, voting, survey, encuesta, encuestas, votación, votar
@@ -157,13 +157,13 @@ data, datos
 car, cars, coche, coches
 letter, letters, carta, cartas
 minutes, acta, actas
-signature, signatures, signed, firma, firmas, firmar
+signature, signatures, signed, firma, firmas, firmar, firmen, firmado
 undo, revert, deshacer
 repeat, repeating, repetir
 organise, organiser, organising, organize, organizer, organizar
 together, juntos, juntas
 receive, received, recibir, recibe, recibido
-food, comida, comidas, comer, eat, eating, lunch, drink, drinks, bebida, bebidas
+food, comida, comidas, comer, eat, eating, lunch, drink, drinks, bebida, bebidas, meal
 come, comes, coming, came, viene, vienen, venir, vengo, venido
 comment, comments, comentario, comentarios
 install, instalar
@@ -181,7 +181,7 @@ papers
 entre
 mal
 sabe, saber
-balls, balón, balones, pelota, pelotas
+balls, balón, balones, pelota, pelotas, ball bag, cones, conos
 dont see, cant see, do not see, cannot see, cant find, doesnt show, no veo, no aparece, no sale, no encuentro
 yell, yells, yelled, yelling, shout, shouts, shouted, shouting, scream, screams, grita, gritan, gritar, gritó
 rude, unfriendly, unfair, maleducado, borde, injusto
@@ -190,16 +190,16 @@ size, sizes, talla, tallas, too small, too big, doesnt fit
 boots, shoes, cleats, botas, zapatillas
 gear, equipment, material
 snack, snacks, oranges, cake, cakes, merienda, meriendas, naranjas, tarta, pastel
-friend, friends, buddy, cousin, girlfriend, boyfriend, amigo, amiga, amigos, amigas, primo, prima, novio, novia
+friend, friends, buddy, cousin, girlfriend, boyfriend, amigo, amiga, amigos, amigas, primo, prima, novio, novia, mate, mates
 work, job, trabajo
-school, colegio, cole, instituto
+school, colegio, cole, instituto, schools, escuela
 exam, exams, examen, exámenes
-rain, raining, rained, rains, lluvia, llueve
-complain, complaint, complaints, queja, quejas, quejarme, reclamación
-wrong, incorrect, mistake, mistakes, equivocado, equivocada, incorrecto
+rain, raining, rained, rains, lluvia, llueve, weather, rained off, rain off, snow, snowing, fog, storm, thunderstorm, ice, icy, frozen, frost, hail, flooded, waterlogged, under water, heatwave, lloviendo, nieve, niebla, tormenta, helado, inundado
+complain, complaint, complaints, queja, quejas, quejarme, reclamación, complains, complaining, quejarse
+wrong, incorrect, mistake, mistakes, equivocado, equivocada, incorrecto, typo, misspelt, misspelled, spelt wrong, mal escrito, me he equivocado, me equivoqué
 forgot, forgotten, olvidé, olvidó, olvidado, olvidada
 lost, perdido, perdida, perdí, perdió
-parking, park, parked, aparcar, aparco, aparcamiento
+parking, park, parked, aparcar, aparco, aparcamiento, car park, park the car
 clubhouse, local
 dog, dogs, perro, perros
 tv, stream, streaming, live stream, retransmisión
@@ -207,7 +207,7 @@ play, plays, played, playing, jugar, juega, juego, juegan, jugamos, jugó, jugad
 sub, substitute, substitutes, suplente, suplentes, sustituto, sustituta
 cry, cries, crying, llora, lloran
 sound, sounds, sonido, suena, sonar, sonando
-broken, broke, roto, rotos
+broken, broke, roto, rotos, problem, problems, doesnt work, not working, bug, error, errors, crash, crashes, problema, problemas, no funciona
 first, primer, primera, primero
 appointment, appointments, cita, citas
 bote
@@ -216,6 +216,86 @@ tick, ticks
 tall
 fila, filas
 cant come, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá
+five
+ten
+look
+form, forms, formulario, formularios
+wages, salary, salaries, get paid, getting paid, sueldo, sueldos, nómina
+step down, resign from, resigning from, dimisión
+rules, bylaws, statutes, constitution, rulebook, code of conduct, normas, estatutos, reglamento, código de conducta
+policy, policies, política, políticas
+referee, referees, ref, refs, umpire, umpires, linesman, linesmen, árbitro, árbitra, árbitros
+key, keys, llave, llaves
+goalkeeper, goalkeepers, goalie, keeper, portero, portera
+bus, minibus, buses, autobús, autocar
+conductor, conductores
+exchange, swap, trade, intercambiar, cambiazo
+start, starts, begin, begins, beginning, starting, empezar, empieza, empezamos, comenzar, comienza
+finish, finishes, ends, over, termina, terminar, acaba, acabar
+earlier, early, antes, temprano
+late, later, tarde
+arrive, arrives, arrived, reach, reaches, llegar, llega, llegado, llegan
+bar, tea stand, tea hut, tea bar, snack bar, snack stand, tuck shop, kiosk, grill, stall, barra, quiosco, cantina, chiringuito, puesto
+list, lists, overview, lista, listas, listado, listados
+year, years, yearly, annual, annually, año, años, anual, anuales
+free, for free, free of charge, gratis, gratuito, gratuita
+in charge, responsible, runs the club, who decides, quién manda, quién decide, encargado, encargada
+chairman, chairwoman, chair, president, chairperson, presidente, presidenta, presidencia
+secretary, secretaries, secretario, secretaria
+family, families, household, familia, familias
+council, town hall, city hall, municipality, ayuntamiento
+insurance, insured, insurer, seguro, póliza, aseguradora
+licence, licences, license, licenses, player pass, licencia, licencias, ficha federativa
+federation, association, governing body, federación, asociación
+accident, accidents, accidente, accidentes
+opponent, opponents, opposition, rival, rivales, contrario
+win, wins, won, winning, victory, ganar, ganado, ganamos, ganó
+lose, loses, lost the match, perder el partido, hemos perdido, perdimos
+quid, pounds, pound, euros, euro, fiver, tenner, pound sterling
+transfer, transfers, transferred, bank transfer, wire, transferencia, transferencias
+company, companies, firm, employer, business, empresa, empresas
+old, older, previous, antiguo, antigua, antiguos, anterior, anteriores, viejo, vieja, viejos
+send, sends, sending, forward, enviar, envío, mandar, mando
+share, sharing, compartir
+book, booking, reserve, reservation, hire, rent, renting, reservar, reserva, alquilar, alquiler
+waiting, queue, pending, espera, esperando, pendiente, pendientes
+adult, adults, grown ups, seniors, over 18, adulto, adultos, adulta, mayores de edad
+women, woman, womens, ladies, mujeres, femenino, femenina, chicas
+men, mens, hombres, masculino
+age, ages, aged, years old, edad, edades
+hour, hours, hora, horas
+statement, extract, extracto
+donor, donors, donante, donantes
+cheque, cheques, check payment, talón
+club house, pavilion, local del club, sede social
+floodlights, lights, focos, luces
+captain, captains, capitán, capitana
+tournament, tournaments, cup, torneo, torneos, copa
+friendly, friendlies, amistoso, amistosos
+league, leagues, liga, ligas
+join date, joined on
+link, links, enlace, enlaces
+button, buttons, botón, botones
+note, notes, nota, notas
+question, questions, pregunta, preguntas
+budget, budgets, presupuesto
+grant, grants, subsidy, subvención, subvenciones
+vice president, deputy, vicepresidente, vicepresidenta, suplente del presidente
+strike, huelga
+appearance, aspecto, apariencia
+trophy, trophies, medal, medals, trofeo, trofeos, medalla, medallas
+coins, monedas
+profit, beneficio, ganancias
+disability, disabilities, special needs, discapacidad
+colaborar, collaborate, participar
+boss, jefe, jefa
+comms, communications, comunicación
+keep, keeps
+forma, formas
+libre, libres
+libro, libros
+pass, passes
+type, types, typed
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
@@ -230,13 +310,16 @@ where what whats which who whos whom whose why there here not no dont doesnt did
 soccer football basketball handball volleyball hockey rugby cricket netball tennis swimming fútbol baloncesto balonmano voleibol tenis natación
 next something anything right let per quite thing things really very going gonna wanna tmrw hi hello thanks
 see view show find look looking search check go going let lets know put give take takes taken took enter
-tonight today tomorrow yesterday week weekend mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
+yet already against too very really much than every each both during after before until since while because
+said told things stuff ok pls maybe got still ever even
+tonight today tomorrow yesterday week weeks weekend weekends month months last mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
 el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo donde dónde quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
 debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto
 ver mirar encontrar buscar saber veo ves vemos busco encuentra sé algo cosa cosas próximo próxima próximos hola gracias
+todavía aún vez también tampoco tan tanto cada durante después hasta desde mientras porque nada quizás
 january february march april may june july august september october november december
 enero febrero marzo abril mayo junio julio agosto septiembre octubre noviembre diciembre
-hoy mañana ayer semana lunes martes miércoles jueves viernes sábado domingo
+hoy mañana ayer semana semanas mes meses último última últimos últimas pasado pasada finde menos dado lunes martes miércoles jueves viernes sábado domingo
 `;

@@ -74,6 +74,9 @@ export class TaskIndex {
   /** All words of the tasks and their synonyms, with their meanings. */
   private readonly knownWords = new Map(wordsWithSynonyms.map((word) => [word, meaningOf(word)]));
 
+  /** `names` are words from the names of members. */
+  constructor(private readonly names: ReadonlySet<string> = new Set()) {}
+
   add({ ref, title, words, text, weight = 1 }: TaskDocument): void {
     const phrases = [title, ...words.split(',')].map((phrase) => this.readMeanings(phrase));
     const index = this.tasks.push({ ref, weight, phrases }) - 1;
@@ -135,11 +138,24 @@ export class TaskIndex {
 
   private interpretText(text: string): SearchedPart[] {
     const textParts = splitSearchText(text);
-    const parts = textParts.map((part, index) => this.interpret(part, index === textParts.length - 1));
-    const lastPart = parts.at(-1);
-    const lastWordLength = textParts.at(-1)?.word.length ?? 0;
-    const isStillTyping = !lastPart?.certainties.size && lastWordLength < MIN_LENGTH_FOR_SYNONYMS;
-    return isStillTyping && parts.length > 1 ? parts.slice(0, -1) : parts;
+    const lastIndex = textParts.length - 1;
+    const usefulParts = textParts.filter(({ word }, index) => !this.saysNothing(word, index === lastIndex));
+    const parts = usefulParts.length ? usefulParts : textParts;
+    return parts.map((part) => this.interpret(part, part === textParts[lastIndex]));
+  }
+
+  /**
+   * Whether a word says nothing about what somebody wants to do, such as a number, a member's name or a word that isn't
+   * complete yet.
+   */
+  private saysNothing(word: string, isLast: boolean): boolean {
+    if (this.knownWords.has(word)) return false;
+
+    const isName = this.names.has(word) || this.names.has(word.replace(/s$/, ''));
+    const isNumber = /^\d+$/.test(word);
+    const isIncomplete =
+      isLast && word.length < MIN_LENGTH_FOR_SYNONYMS && !this.interpret({ word }, true).certainties.size;
+    return isName || isNumber || isIncomplete;
   }
 
   /** Finds out what a part of the searched text may mean. The last word may be incomplete. */
