@@ -66,7 +66,7 @@ export default [
       merge two teams, añadir equipo, borrar equipo, grupo nuevo, equipo mixto, juntar dos equipos,
       sort teams, new squad, adults team, delete old team, equipo de adultos, ordenar equipos,
       fusionar equipos,
-      move a team to another section, take somebody off the committee
+      team belongs to another section, take somebody off the committee
     `,
   },
   {

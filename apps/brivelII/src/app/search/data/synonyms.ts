@@ -9,10 +9,10 @@ export const synonyms = `
 cancel, call off, called off, scrap, suspend, anular, cancelar, suspender
 training, trainings, practice, practise, training session, drill session, session, sessions, entrenamiento, entrenamientos, entreno, entrenos, entrenar, lesson, lessons, class, classes, clase, clases, train, trains, trained, entrenamos
 match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
-event, events, evento, eventos
+event, events, evento, eventos, activity, activities, actividad, actividades
 monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
 when, what time, which day, what day, cuándo, qué hora, qué día
-where is, wheres, dónde es, dónde está, dónde son
+where is, where do we play, dónde se juega, dónde jugamos, wheres, dónde es, dónde está, dónde son
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
@@ -207,7 +207,8 @@ play, plays, played, playing, jugar, juega, juego, juegan, jugamos, jugó, jugad
 sub, substitute, substitutes, suplente, suplentes, sustituto, sustituta
 cry, cries, crying, llora, lloran
 sound, sounds, sonido, suena, sonar, sonando
-broken, broke, roto, rotos, problem, problems, doesnt work, not working, bug, error, errors, crash, crashes, problema, problemas, no funciona
+broken, broke, roto, rotos
+problem, problems, doesnt work, not working, bug, error, errors, crash, crashes, problema, problemas, no funciona
 first, primer, primera, primero
 appointment, appointments, cita, citas
 bote
@@ -215,7 +216,7 @@ care, carer
 tick, ticks
 tall
 fila, filas
-cant come, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá
+cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá
 five
 ten
 look
