@@ -378,7 +378,10 @@ function sendFile(response: ServerResponse, { type, content, headers, status }: 
 
 const PAGE_POLICY =
   "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types";
-/** Uploaded files may contain scripts. This policy stops them if somebody opens the file in the browser. */
+/**
+ * Uploaded files may contain scripts. This policy stops them if somebody opens the file in the browser. PDFs have no
+ * policy, because Safari would show an empty page. Browsers never let the scripts in a PDF read the website’s data.
+ */
 const FILE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox";
 
 function sendResponse(
@@ -390,12 +393,14 @@ function sendResponse(
 ) {
   const isText = type.startsWith('text/') || type.endsWith('json');
   const isPictureOrVideo = /^(image|video)\//.test(type);
+  if (type !== 'application/pdf') {
+    response.setHeader('content-security-policy', type === 'text/html' ? PAGE_POLICY : FILE_POLICY);
+  }
   response.writeHead(status, {
     'content-length': Buffer.byteLength(content),
     'content-type': isText ? `${type}; charset=utf-8` : type,
     'x-content-type-options': 'nosniff',
     'cache-control': isPictureOrVideo ? 'max-age=3600' : 'no-store',
-    'content-security-policy': type === 'text/html' ? PAGE_POLICY : FILE_POLICY,
     ...headers,
   });
   response.end(content);
