@@ -56,7 +56,9 @@ export default [
       mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador,
       group chat, chat with the board, private chat, group for parents, chat de grupo, chat de padres,
       grupo de padres, nuevo chat, chat de la junta,
-      a quién escribo
+      a quién escribo,
+      who to contact,
+      write to one member, escribir a un socio
     `,
   },
   {
@@ -83,7 +85,8 @@ export default [
       mandar un recordatorio a todos, mensaje a los entrenadores,
       message all, message parents, message team, message coaches, email team, email coaches, send reminder,
       tell parents, mensaje a todos, mensaje a los padres, avisar a los padres, escribir a los entrenadores,
-      mandar un pdf a los padres
+      mandar un pdf a los padres,
+      ask all parents, anuncio para todos, preguntar a todos los padres
     `,
   },
   {
@@ -186,7 +189,8 @@ export default [
       offensive messages, report abuse, ban somebody, unblock, blocked by mistake,
       acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
       protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
-      denunciar acoso, desbloquear, bloqueado sin querer
+      denunciar acoso, desbloquear, bloqueado sin querer,
+      someone sends bad messages, mensajes malos
     `,
   },
   {
@@ -245,7 +249,9 @@ export default [
       nobody reads our emails, wrong mail addresses, ha llegado el correo, los correos vuelven,
       acaban en spam, quién lo ha abierto,
       email not arrived, who opened, open rate, correo no llega, quién abrió,
-      they say they got no mail, quién recibió el correo, se envió el correo
+      they say they got no mail, quién recibió el correo, se envió el correo,
+      did members get the email, han recibido el correo, who read the newsletter, quién leyó el boletín,
+      who got my email
     `,
   },
 ] satisfies SearchEntry[];

@@ -79,7 +79,8 @@ export default [
       le pegan a mi hijo, pegan a mi hija, le hacen bullying, se meten con mi hijo, tiene miedo de ir,
       el entrenador grita, queja del entrenador, el entrenador es injusto, un padre me grita, malas
       formas, racismo, insultan a mi hijo, protección de menores, delegado de protección, denunciar a
-      alguien, pelea, me amenazan
+      alguien, pelea, me amenazan,
+      coach is too strict, entrenador demasiado duro
     `,
   },
   {
@@ -124,7 +125,8 @@ export default [
       toilets, showers, borrow balls, equipment of the club, floodlights,
       reservar pista, reservar el campo, alquilar el local, cumpleaños en el club, llave del pabellón,
       horario del club, cuándo abre, contraseña del wifi, taquilla, vestuario, duchas, pedir balones,
-      material del club, luces
+      material del club, luces,
+      quien usa el gimnasio
     `,
   },
   {
@@ -215,7 +217,8 @@ export default [
       register a player, bring in a coach, niño nuevo, familia nueva, añadir niño, apuntar jugador,
       registrar jugador, meter socio, socio nuevo, alta nueva,
       team needs adding people, three new girls, incorporar a alguien, invito a un entrenador,
-      dos niñas nuevas, cómo invito
+      dos niñas nuevas, cómo invito,
+      que entren los entrenadores
     `,
   },
   {
@@ -240,7 +243,9 @@ export default [
       barcode, get new members, find new members, link de inscripción, enlace del club,
       página de inscripción, código qr, captar socios, hide the club for now,
       register online, online form link, advertise the club sign up, que se registren solos,
-      propaganda del club, dónde se apuntan
+      propaganda del club, dónde se apuntan,
+      where is the invite link,
+      get members in, conseguir socios
     `,
   },
   {
@@ -262,7 +267,8 @@ export default [
       wrong email in the invitation, reminder to join, take back an invitation, reenviar,
       no se ha registrado, invitaciones pendientes, no ha entrado, correo equivocado en la invitación,
       email went to spam, invite expired, poke people who did not join, no encuentra el correo,
-      insistir a los que faltan
+      insistir a los que faltan,
+      get parents on the app
     `,
   },
 ] satisfies SearchEntry[];

@@ -69,7 +69,8 @@ export default [
       qué llevar, qué hay que traer, hay entrenamiento hoy, hay entreno, se juega hoy, se suspende, está
       cancelado, entrenamiento en vacaciones, qué ropa, qué equipación llevamos, de qué color jugamos,
       espinilleras, botas, cuándo termina, a qué hora acaba, cuánto dura, a qué hora los recojo, primer
-      día
+      día,
+      que traigo
     `,
   },
   {
@@ -120,7 +121,8 @@ export default [
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
       confirmar que juego, cancelar mi plaza, turno,
-      cant do sunday, sign me up for saturday, apúntame el sábado
+      cant do sunday, sign me up for saturday, apúntame el sábado,
+      i cant help on sunday, no puedo ayudar el domingo
     `,
   },
   {
@@ -184,7 +186,9 @@ export default [
       new event, add event, add match, new game, party, agm, repeat training, extra training,
       one more training, add a training just once, training for everybody, evento nuevo, añadir partido,
       añadir entreno, entreno extra, fiesta, campus, excursión,
-      winter party, clean up day, two trainings a week, dos entrenos por semana
+      winter party, clean up day, two trainings a week, dos entrenos por semana,
+      new training group times,
+      three trainings next week, tres entrenos la semana que viene
     `,
   },
   {
@@ -209,7 +213,9 @@ export default [
       helpers, need helpers, volunteers, rota, bar shifts, duty list, no referee, need a referee, jobs,
       voluntarios, ayudantes, turnos, tareas, sin árbitro, no tenemos árbitro, falta árbitro,
       who signed up to help, helpers for sunday,
-      who bakes cake, repartir trabajo
+      who bakes cake, repartir trabajo,
+      organise shifts,
+      need help at match, necesito ayuda en el partido
     `,
   },
   {
@@ -237,7 +243,10 @@ export default [
       borrar evento,
       no training over easter, no training at christmas, no training on the bank holiday,
       tell parents the match is off, match is off, sin entreno en semana santa,
-      field locked, strike, huelga
+      field locked, strike, huelga,
+      cancel an event that was only a test, rain so no match,
+      training off heat,
+      pitch unplayable, el campo no esta bien
     `,
   },
   {
@@ -265,7 +274,11 @@ export default [
       change time, change date, change place, new time, move match, move training, postpone,
       complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
       different pitch on friday, other hall this week, change the pitch for one match,
-      new date for the party, ahora jugamos en casa, entreno dentro
+      new date for the party, ahora jugamos en casa, entreno dentro,
+      wrong address for the match,
+      change the venue of training,
+      match is sunday not saturday, el partido es el sabado no el domingo,
+      cambiar ubicacion, reprogramar partido
     `,
   },
   {
@@ -283,7 +296,8 @@ export default [
       oops, put it back, wrong button, who deleted it, se me ha borrado, lo he borrado sin querer,
       quién lo ha borrado,
       go back, recover, volver atrás,
-      pressed wrong
+      pressed wrong,
+      deleted by accident, borrado por accidente
     `,
   },
   {
@@ -313,7 +327,8 @@ export default [
       confirmados,
       who comes to training,
       count for saturday,
-      who accepted
+      who accepted,
+      see replies
     `,
   },
   {
@@ -354,7 +369,8 @@ export default [
       dejar fuera a uno, formación,
       pick team, selection, suplentes, elegir equipo, pocos jugadores,
       more players needed, need two more for sunday, faltan dos para el domingo,
-     
+      make team for sunday, hacer equipo para el domingo,
+      who is in the team
     `,
   },
   {
@@ -381,7 +397,8 @@ export default [
       viene uno de otro equipo, no está en la lista del evento,
       trial, try out, taster, prueba, jugador invitado,
       school friend wants to train, someone from b team helps,
-      add a player to a match
+      add a player to a match,
+      invite another team
     `,
   },
   {
@@ -399,7 +416,7 @@ export default [
       marcador, goles, quién marcó, goleadores, mejor jugador, tarjeta amarilla, tarjeta roja,
       estadísticas del partido, hemos ganado, apuntar goles, resultado final, resultado del partido,
       hemos perdido, registrar goles,
-      we lost 4 2, we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
+      we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
       hemos empatado, poner el marcador, gol en propia puerta, el resultado está mal,
       add score, scorers, tarjetas
     `,
@@ -423,7 +440,8 @@ export default [
       who came on tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
       everybody home safe, quién ha venido hoy, quién ha faltado hoy, contar a los niños,
       pasar lista,
-      check in kids
+      check in kids,
+      mark who was there
     `,
   },
   {
@@ -601,7 +619,7 @@ export default [
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
       máximo de participantes, cerrar inscripción,
       at most 20 children, maximum number of children, como mucho 20 niños,
-      last day to answer, answer by friday, party is full, how many can come, stop replies,
+      last day to answer, answer by friday, party is full, how many can come,
       first come first served, último día para contestar, aforo, cuántos pueden venir,
       max players, full, last day, límite, plazas, plazo, máximo,
       solo 12 plazas

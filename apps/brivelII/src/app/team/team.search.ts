@@ -50,7 +50,8 @@ export default [
       quién viene siempre, cuántas veces ha venido, quién no viene nunca,
       how often he trained, missed training, faltas, quién no viene, cuántas veces entrenó,
       los que más entrenan,
-      attendance last month
+      attendance last month,
+      quien fue al entreno
     `,
   },
   {

@@ -53,7 +53,8 @@ export default [
       recibo, justificante, comprobante de pago, qué he pagado, historial de pagos,
       factura para la empresa, factura en pdf, confirmación de pago, facturas pagadas,
       facturas antiguas, descargar factura, copia de la factura,
-      member wants a receipt, copy of a receipt
+      member wants a receipt, copy of a receipt,
+      certificate of payment, certificado de pago
     `,
   },
   {
