@@ -171,7 +171,8 @@ export default [
       ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
       ayudar en el bar, hacer una tarta, voluntario,
       want to do something, quiero colaborar,
-      join the helpers, do something for the club
+      join the helpers, do something for the club,
+      help at the party, help at the festival, ayudar en la fiesta
     `,
   },
   {

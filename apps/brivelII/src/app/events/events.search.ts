@@ -156,7 +156,8 @@ export default [
       break from training, pause, on leave, absence, absent for a longer time,
       not on Thursdays, away every week,
       vacaciones, ausente varias semanas, de viaje, fuera un mes, lesionado, lesión larga,
-      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso
+      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso,
+      gone for two weeks, gone for a while
     `,
   },
   {

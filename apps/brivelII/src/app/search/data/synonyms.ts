@@ -77,7 +77,7 @@ website, websites, web site, webpage, web page, homepage, site, web, página web
 sponsor, sponsors, sponsorship, patrocinador, patrocinadores, patrocinio
 poster, posters, flyer, flyers, graphic, graphics, cartel, carteles, gráfico
 ticket, tickets, entrada, entradas, boleto, boletos
-party, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
+party, festival, gala, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
 trip, trips, tour, excursion, viaje, viajes, excursión
 camp, camps, campamento, campus
 volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios, helper, helpers, lend a hand, give a hand, echar una mano, ayudante, ayudantes
@@ -304,7 +304,7 @@ connect, connecting, link up, conectar, vincular
 hide, hidden, ocultar, esconder
 replace, replacement, reemplazar, sustituir
 ask, asks, asking, preguntar, pregunto
-request, requests, solicitud, solicitudes, petición
+request, requests, solicitud, solicitudes, petición, who wants to join, who wants in, quién quiere apuntarse, quién quiere entrar
 plan, planning, planificar, programar, plans
 ubicación
 `;
