@@ -1,6 +1,7 @@
 import { countryByCode } from '@common/countries';
 import { isInCurrentSeason, isLive, isWaiting, parsePosition, relativeIds } from '@common/members';
 import type { Rights } from '@common/rights';
+import { isSamePerson, simplifiedName } from '@common/same-person';
 import { HOUR_MS } from '@common/time';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type {
@@ -32,7 +33,6 @@ import {
 } from '../protection/removed-people';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
-import { isSamePerson, simplifiedName } from '../registration/same-person';
 import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import { plainPhoneNumber } from '../sign-up/accounts';
@@ -487,10 +487,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
   const stayingMember = openMember(session, stayingId, 'manage');
   const stayingAccount = world.accounts.get(stayingMember.userAccountId)!;
   const duplicateAccount = world.accounts.get(duplicate.userAccountId)!;
-  refuseUnless(
-    isSamePerson(stayingAccount, { ...duplicateAccount, dateOfBirth: duplicateAccount.dob ?? '' }),
-    'These are two different people',
-  );
+  refuseUnless(isSamePerson(stayingAccount, duplicateAccount), 'These are two different people');
 
   // Only the duplicate may have a birthday, for example if a coach has entered the child without one.
   const hasBirthday = !!world.personIn(club, stayingMember.userAccountId)?.dob;
