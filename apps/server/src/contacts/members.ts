@@ -39,16 +39,11 @@ import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { announceAdministrator } from './administrator-letters';
 import { isLastAdministrator } from './administrators';
+import { withoutAddress } from './entered-people';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
-import {
-  findPlace,
-  handOnPlace,
-  pushToAdministrators,
-  recordClubOpened,
-  withoutAddress,
-  type PlaceInClub,
-} from './opening-club';
+import { pushToAdministrators, recordClubOpened } from './opening-club';
+import { findPlace, handOnPlace, type PlaceInClub } from './place-in-club';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
 import { storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
