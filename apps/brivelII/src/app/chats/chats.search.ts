@@ -7,6 +7,10 @@ export default [
     icon: 'chatbubbles-outline',
     opens: { appPath: '/app/chats' },
     words: `
+      look at the team messages,
+      mensajes del equipo,
+      see what coach wrote, open the team chat, read the messages, where are my messages,
+      leer lo que ha escrito el entrenador, ver mis mensajes, abrir los mensajes,
       see my messages,
       ver los mensajes,
       find my team chat, can’t find the chat, unread, answer a message, new message, dms,
@@ -26,19 +30,24 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      happy birthday to the coach, send a note to coach, text another mom,
+      comentarle algo al míster, decirle al entrenador que está nervioso, escribirle al profe, contacto
+      del entrenador, felicitar al entrenador,
+      introduce myself to the team, cheer up message for the team,
+      no encuentro al entrenador,
       say hello to the team, say hi,
       saludar al equipo, presentarme,
       goalie, goalkeeper, defender, striker, more playing time, why is my son on the bench, thank you
       message, apologise, gift for the coach, ask a parent for a favour, carpool with another family,
-      talk to my daughter, message my son, invite parents to a birthday,
-      portero, defensa, delantero, más minutos, por qué está en el banquillo, regalo para el entrenador,
+      talk to my daughter,  invite parents to a birthday,
+      portero, defensa, delantero,  por qué está en el banquillo, regalo para el entrenador,
       pedir un favor a otra familia, escribir a mi hija, no me dejan jugar,
       email of the coach, coach’s email address, is the coach angry with me, ask the coach something
       private, write to my grandson, chat with my grandson, say sorry to the coach,
       correo del entrenador, hablar con mi nieto, disculparme con el entrenador,
       can I watch training, can parents stay at practice, can I come and watch my child train, flowers
       for the coach, thank the coach,
-      se pueden quedar los padres, puedo ver el entrenamiento, dar las gracias al entrenador,
+      se pueden quedar los padres,  dar las gracias al entrenador,
       I want to be goalkeeper, play in another position, change my position, playing time of my child,
       ask why my child doesn’t play, talk to other parents, write to another parent, contact a teammate,
       make a group with friends, parents’ group, ask the coach for extra training,
@@ -56,9 +65,7 @@ export default [
       mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador,
       group chat, chat with the board, private chat, group for parents, chat de grupo, chat de padres,
       grupo de padres, nuevo chat, chat de la junta,
-      a quién escribo,
-      who to contact,
-      write to one member, escribir a un socio
+      a quién escribo
     `,
   },
   {
@@ -85,8 +92,7 @@ export default [
       mandar un recordatorio a todos, mensaje a los entrenadores,
       message all, message parents, message team, message coaches, email team, email coaches, send reminder,
       tell parents, mensaje a todos, mensaje a los padres, avisar a los padres, escribir a los entrenadores,
-      mandar un pdf a los padres,
-      ask all parents, anuncio para todos, preguntar a todos los padres
+      mandar un pdf a los padres
     `,
   },
   {
@@ -135,6 +141,10 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      kid came home with wrong coat,  buy used equipment, whose water bottle is this,
+      tengo una sudadera que no es mía,
+      someone took my son’s jacket,
+      alguien ha visto una chaqueta,
       missing gloves, missing phone, found keys, found a phone, whose is this, somebody took the wrong
       bag, glasses left in the changing room, umbrella, scarf, hat, backpack, outgrown boots, ski boots,
       spare ticket, swap duties, looking for a tennis partner, training partner, recommend a physio,
@@ -147,7 +157,7 @@ export default [
       quién tiene los balones, quién tiene el botiquín, se dejó la chaqueta en el autobús, me dejé el
       móvil en el vestuario,
       lost jacket, lost my boots, lost property, lost and found, left my bag at training, forgot my
-      water bottle, found a shirt, wrong jacket, somebody took my jacket, sell my old boots, second
+      water bottle, found a shirt, wrong jacket,  sell my old boots, second
       hand, used kit, give away, does anybody have spare shin pads, borrow, swap boots, marketplace,
       perdió la chaqueta, he perdido las botas, objetos perdidos, se dejó la mochila, olvidó la botella,
       encontré una camiseta, se llevó otra chaqueta, vender botas usadas, segunda mano, regalar ropa,
@@ -160,6 +170,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      callar el chat,
+      el grupo no para,
       kicked out of the chat, removed from the group, spam in the chat, memes, somebody writes at night,
       block the group,
       me han echado del grupo, memes, escriben de noche,
@@ -180,6 +192,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      denunciar a uno,
+      me escribe un desconocido, no quiero que me escriba,
+      someone sends bad pictures, report a chat, stop him from messaging,
       somebody keeps writing to me, keeps texting me,
       no deja de escribirme,
       creepy message, weird message, strange messages, mensaje raro,
@@ -189,8 +204,7 @@ export default [
       offensive messages, report abuse, ban somebody, unblock, blocked by mistake,
       acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
       protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
-      denunciar acoso, desbloquear, bloqueado sin querer,
-      someone sends bad messages, mensajes malos
+      denunciar acoso, desbloquear, bloqueado sin querer
     `,
   },
   {
@@ -199,6 +213,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      dónde está el mensaje del torneo,
+      coach said something last month, search in the chat,
+      qué dijo el entrenador la semana pasada,
       old message, what did the coach write, message from three weeks ago, search chats, lost message,
       search messages, find a message, find what somebody wrote, tour message, message history,
       earlier messages,
@@ -213,6 +230,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      undo message,
+      borrar lo que escribí, lo mandé al chat equivocado,
       delete a photo in the chat, sent a photo by mistake, typo in my message,
       borrar la foto del grupo, envié una foto sin querer,
       delete a message, unsend a message, take back a message, wrong chat, sent to the wrong person,
@@ -227,7 +246,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
-      did the coach get my message, has the coach read it, did my message arrive, ha leído mi mensaje, le ha
+      has the coach read it, did my message arrive, ha leído mi mensaje, le ha
       llegado mi mensaje,
       read receipt, has seen my message, blue ticks, did they read it, seen, has everyone read it,
       who saw my message,
@@ -249,9 +268,7 @@ export default [
       nobody reads our emails, wrong mail addresses, ha llegado el correo, los correos vuelven,
       acaban en spam, quién lo ha abierto,
       email not arrived, who opened, open rate, correo no llega, quién abrió,
-      they say they got no mail, quién recibió el correo, se envió el correo,
-      did members get the email, han recibido el correo, who read the newsletter, quién leyó el boletín,
-      who got my email
+      they say they got no mail, quién recibió el correo, se envió el correo
     `,
   },
 ] satisfies SearchEntry[];

@@ -8,6 +8,8 @@ export default [
     opens: { funcName: 'clubDocuments' },
     isAvailable: ({ club, rights }) => !!club.clientSettings?.customise?.clubDocuments || rights.clubAdmin,
     words: `
+      bylaws,
+      code of conduct, team handbook,
       background check,
       files, folders, drills, rules of the club, policy, constitution, minutes of the meeting,
       upload a document, folder only for coaches, lock a folder, shared drive, pdf, policies,
@@ -24,8 +26,7 @@ export default [
       normas para los padres, contrato con el ayuntamiento, plantilla, manual del club, orden del día,
       documents, rules, bylaws, forms, upload file, folder, treasurer’s report, report for the meeting,
       contract, handbook, documentos, carpeta, subir archivo, informe del tesorero, contrato,
-      plan de seguridad, compartir un word, protocolo,
-      reglas del club
+      plan de seguridad, compartir un word, protocolo
     `,
   },
 ] satisfies SearchEntry[];

@@ -16,14 +16,18 @@ export default [
     icon: 'football-outline',
     opens: { funcName: 'homeClubFixtures' },
     words: `
-      how did the kids do on Saturday, how did they do,
+      latest scores, perdieron, who beat who, cuánto han quedado,
+      resultado de la semana pasada,
+      who won the game,
+      cómo quedó el partido, cómo han quedado,
+      how did they do,
       qué tal el partido, cómo les fue,
       did my grandson win,
       see the game results, results of the last games, how did my grandson’s team play, last score, did
       they win yesterday,
       ver los resultados, resultados de los últimos partidos, cómo quedó el equipo de mi nieto, han
       ganado,
-      who won, did we win, how did they play, final score,
+      who won, did we win,  final score,
       matches this weekend, fixtures of all teams, all matches of the section, results of other teams,
       clash of pitches, pitch used twice, double booked, what’s on at the club,
       games on Saturday and Sunday, all fixtures, results of all teams this weekend, what’s on this month,

@@ -22,6 +22,11 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      how do I reach the board, I’m lost who helps, who do I talk to about problems, phone number
+      please,
+      I want to speak to someone, coach doesn’t reply, coach not responding, is there an office, nobody
+      is answering, who do I call,
+      con quién tengo que hablar, necesito hablar con alguien, quién lleva las cuotas,
       talk to the boss, owner of the club, director, who is in charge of the juniors, safeguarding
       officer, welfare officer, office hours, letter to the club, address of the club, phone the club,
       face to face, email of the club,
@@ -61,6 +66,12 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I feel uncomfortable with the coach, kid is excluded by teammates, what if a coach is abusive, my
+      kid came home crying,
+      le hacen el vacío, un entrenador le ha faltado al respeto, me preocupa mi hijo,
+      inappropriate behavior, kids are picking on my daughter, my son is scared of the coach, bullied in
+      the locker room, parent was drunk at the game,
+      se ríen de mi hija, el entrenador chilla a los niños, le insultan en el vestuario,
       coach drinks, coach swears, coach hits, coach touched, kicked my son, spat at, stole, theft,
       drugs, alcohol, smoking, racist comment, sexist, threatened, blackmail, nude photos, stalking,
       self-harm, depressed, eating disorder, punished with running, fat-shamed, favourites, always on
@@ -79,8 +90,7 @@ export default [
       le pegan a mi hijo, pegan a mi hija, le hacen bullying, se meten con mi hijo, tiene miedo de ir,
       el entrenador grita, queja del entrenador, el entrenador es injusto, un padre me grita, malas
       formas, racismo, insultan a mi hijo, protección de menores, delegado de protección, denunciar a
-      alguien, pelea, me amenazan,
-      coach is too strict, entrenador demasiado duro
+      alguien, pelea, me amenazan
     `,
   },
   {
@@ -89,6 +99,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      needs a doctor after the game,
+      se ha caido entrenando, fue al hospital,
       tooth knocked out, dental, stitches, x-ray, physio, who is liable, insurance covers, claim form,
       ambulance bill, glasses broke, broken window, car was hit by a ball, fainted, heat stroke,
       bleeding, bandage, cast, crutches,
@@ -110,6 +122,10 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      password for internet, can we practice alone on the pitch,
+      dejan el campo para un cumple,
+      can I use the gym,
+      usar el gimnasio,
       is the bar open,
       está abierto el bar,
       vending machine, coffee, restaurant, menu, heating, lights, gate code, door code, alarm code,
@@ -117,7 +133,7 @@ export default [
       machines, towel, lost locker key, toilet, wheelchair access, first aid kit,
       máquina de café, restaurante, calefacción, código de la puerta, alarma, almacén, remolque,
       furgoneta del club, sauna, sala de pesas, toalla, baño, silla de ruedas, botiquín,
-      are dogs allowed, can we bring our dog, can I smoke there, is there a café, can we barbecue there,
+      are dogs allowed, can we bring our dog, can I smoke there, is there a café,
       open on Sunday,
       se puede llevar perro, hay cafetería, se puede comer allí,
       book a court, book a pitch, reserve the gym, rent the clubhouse, clubhouse for my birthday party,
@@ -125,8 +141,7 @@ export default [
       toilets, showers, borrow balls, equipment of the club, floodlights,
       reservar pista, reservar el campo, alquilar el local, cumpleaños en el club, llave del pabellón,
       horario del club, cuándo abre, contraseña del wifi, taquilla, vestuario, duchas, pedir balones,
-      material del club, luces,
-      quien usa el gimnasio
+      material del club, luces
     `,
   },
   {
@@ -135,6 +150,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      letter saying my son plays here, transfer to a different club, fill in for school absence,
+      need a certificate, proof of membership for my employer, transfer papers,
+      papeles para cambiar de club,
       visa letter, scholarship letter, recommendation letter, reference from the coach, proof that I
       play here, birth certificate, passport copy, id card of my child, medical certificate for the
       league, registration with the federation, eligible to play, suspended by the league, international
@@ -156,23 +174,25 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      donate my time, I can ref, necesitáis gente,
+      llevar algo de comer,
+      help with the bbq, how do I volunteer for concessions, need any help at the game,
       scorekeeper, linesman, timekeeper, grill, barbecue duty, bake sale, fundraiser help, paint the
       clubhouse, cut the grass, gardening, treasurer job, join the board, be on the committee, parent
       rep, team parent, offer a room, sponsor a team, fix the website,
-      anotador, juez de línea, barbacoa, pintar el local, cortar el césped, delegado de equipo, madre
+      anotador, juez de línea,  pintar el local, cortar el césped, delegado de equipo, madre
       delegada, entrar en la junta,
       I want to coach my son’s team, coach a team, help the coach,
       quiero entrenar al equipo de mi hijo, ayudar al entrenador,
-      who needs help, work hours for the club, volunteer hours, clean the clubhouse, wash the jerseys,
-      drive the bus, do something for the club,
+      work hours for the club, volunteer hours, clean the clubhouse, wash the jerseys,
+      drive the bus,
       quién necesita ayuda, echar una mano, limpiar el local, lavar las camisetas,
       volunteer, I want to help, help at the tournament, become a referee, become a coach, be an
       assistant coach, run for the board, join the committee, help at the bar, bake a cake, offer help,
       ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
       ayudar en el bar, hacer una tarta, voluntario,
       want to do something, quiero colaborar,
-      join the helpers, do something for the club,
-      help at the party, help at the festival, ayudar en la fiesta
+      join the helpers, do something for the club
     `,
   },
   {
@@ -181,6 +201,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      parar unos meses, just want to be a fan member,
+      hasta cuando soy socio,
+      switch to family plan,
       upgrade, downgrade, silver, gold, social member, honorary member, lifetime member, couple
       membership, gym only, summer only, half year,
       socio de honor, vitalicio, solo verano, medio año, pareja,
@@ -218,8 +241,7 @@ export default [
       register a player, bring in a coach, niño nuevo, familia nueva, añadir niño, apuntar jugador,
       registrar jugador, meter socio, socio nuevo, alta nueva,
       team needs adding people, three new girls, incorporar a alguien, invito a un entrenador,
-      dos niñas nuevas, cómo invito,
-      que entren los entrenadores
+      dos niñas nuevas, cómo invito
     `,
   },
   {
@@ -229,6 +251,9 @@ export default [
     needs: ['canManageMembers'],
     askInstead: 'administrator',
     words: `
+      invitar a otra familia, how do new people join,
+      apuntar a un vecino,
+      how can my neighbor sign up,
       invitation link, join code, qr code to join, poster, how can people join, sign-up link,
       invite a friend, my friend wants to join, registration link, recruit, link for new members, how can new players join, share club link,
       let people join, link for a flyer,
@@ -244,9 +269,7 @@ export default [
       barcode, get new members, find new members, link de inscripción, enlace del club,
       página de inscripción, código qr, captar socios, hide the club for now,
       register online, online form link, advertise the club sign up, que se registren solos,
-      propaganda del club, dónde se apuntan,
-      where is the invite link,
-      get members in, conseguir socios
+      propaganda del club, dónde se apuntan
     `,
   },
   {
@@ -268,8 +291,7 @@ export default [
       wrong email in the invitation, reminder to join, take back an invitation, reenviar,
       no se ha registrado, invitaciones pendientes, no ha entrado, correo equivocado en la invitación,
       email went to spam, invite expired, poke people who did not join, no encuentra el correo,
-      insistir a los que faltan,
-      get parents on the app
+      insistir a los que faltan
     `,
   },
 ] satisfies SearchEntry[];

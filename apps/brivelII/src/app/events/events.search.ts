@@ -7,6 +7,11 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      when is the general assembly, any games this month,
+      cuándo es la siguiente quedada, qué hay este finde,
+      what’s happening this week, do they practice on Thursdays, game times for both kids, is there a
+      game Saturday, when is the parents evening,
+      hay partido el domingo, ver los próximos partidos,
       meeting, party, tournament, friendly, camp, trip, dinner, training,
       reunión, fiesta, torneo, amistoso, campus, excursión, cena, entrenamiento,
       where are the kids playing today, game day, game time, kick-off today, tip-off, what time is the
@@ -46,6 +51,13 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      how many hours is the tournament, is it cancelled bc of snow, is training still on with this heat,
+      do we need white shirts, bring a ball,
+      han cambiado la hora del partido, hay que ir de blanco, llevan ellos el balón, al final hay
+      partido,
+      did they move the game, home or away game, is it inside or outside,  does
+      training happen on a bank holiday, what time are they done, coach wants us there how early,  who are we playing,
+      a qué hora hay que estar allí, hoy hay entreno o no,
       what do we need for the tournament, schedule changed, did the schedule change,
       qué necesitamos para el torneo, ha cambiado el horario,
       shorts, socks, water bottle, mouthguard, gloves, helmet, changing rooms, warm-up, who do we play
@@ -58,7 +70,7 @@ export default [
       early do we have to be there, do parents stay,
       a qué hora quedamos, a qué hora lo llevo, con cuánta antelación,
       is there practice on the holiday, is the game still on, is the match on with this rain, weather
-      for the game, which pitch, what should my child wear, do they need lunch, what time do I pick up
+      for the game,  what should my child wear, do they need lunch, what time do I pick up
       the kids, jersey colour for away games, home or away,
       hay entreno en festivo, se juega con lluvia, sigue en pie el partido, qué tiempo hará, en qué
       campo, tienen que llevar comida, a qué hora recojo a mi hijo, jugamos en casa o fuera,
@@ -69,8 +81,7 @@ export default [
       qué llevar, qué hay que traer, hay entrenamiento hoy, hay entreno, se juega hoy, se suspende, está
       cancelado, entrenamiento en vacaciones, qué ropa, qué equipación llevamos, de qué color jugamos,
       espinilleras, botas, cuándo termina, a qué hora acaba, cuánto dura, a qué hora los recojo, primer
-      día,
-      que traigo
+      día
     `,
   },
   {
@@ -79,16 +90,22 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      back pain can’t train, running 20 min behind, we are away that weekend, kid is contagious,
+      el jueves no puede, se encuentra mal, llego un poco tarde,
+      schedule conflict, tiene catequesis,  piano lesson on game day, tell coach we
+      are out of town Saturday, tiene médico, my daughter can’t play this weekend, kid has detention,
+      me es imposible ir, al final si podemos, he puesto que no por error, tiene examen y no va, my mom
+      wont let me play,
       can’t come to the meeting, won’t be there, not coming to training,
       no puedo ir a la reunión, no voy a entrenar, no viene a entrenar,
       wedding, funeral, family visit, visitors at home, homework, school trip, birthday, class trip,
-      camping, church, recital, braces, vaccination, hospital visit, no babysitter, working late,
+      church, recital, braces, vaccination, hospital visit,  working late,
       traffic, overslept, only coming for the second half, can only play the first half, leave early,
       pick up early, not sure yet, maybe, I’ll try to come, I changed my mind, count me in, count me
       out, skip training, miss practice, we are in, put him down for Saturday, tell the coach we’re
       coming, attending, sign off,
       boda, entierro, deberes, cumple, excursión del cole, vacuna, comunión, no tengo con quién dejarlo,
-      salgo tarde, solo puedo la primera parte, aún no lo sé, quizás, me apunto, cuenta conmigo, no
+      salgo tarde, solo puedo la primera parte, aún no lo sé, quizás,  cuenta conmigo, no
       cuentes conmigo, nos saltamos el entreno, vamos a ir, avisar de que no va,
       take me off the lineup, I can’t play after all, child threw up, stomach ache, headache, cold, flu,
       covid, tired, grounded,
@@ -121,8 +138,7 @@ export default [
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
       confirmar que juego, cancelar mi plaza, turno,
-      cant do sunday, sign me up for saturday, apúntame el sábado,
-      i cant help on sunday, no puedo ayudar el domingo
+      cant do sunday, sign me up for saturday, apúntame el sábado
     `,
   },
   {
@@ -132,6 +148,10 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      am I sub, team sheet out yet, who is in the starting five,
+      quién sale de inicio,
+      soy suplente, is my son starting, is the lineup out,
+      el entrenador no me saca, ha salido la convocatoria, estoy en la lista,
       am I playing, am I in the team, am I picked, did I make the team, am I in the squad, am I
       starting, is my son in the team, is my daughter playing, who is playing, who plays on Saturday,
       lineup, team sheet, why am I not in the team, on the bench,
@@ -153,11 +173,10 @@ export default [
       exams, exam week, school trip, exámenes, semana de exámenes,
       holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
       long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
-      break from training, pause, on leave, absence, absent for a longer time,
+      break from training, pause,  absence, absent for a longer time,
       not on Thursdays, away every week,
       vacaciones, ausente varias semanas, de viaje, fuera un mes, lesionado, lesión larga,
-      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso,
-      gone for two weeks, gone for a while
+      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso
     `,
   },
   {
@@ -187,9 +206,7 @@ export default [
       new event, add event, add match, new game, party, agm, repeat training, extra training,
       one more training, add a training just once, training for everybody, evento nuevo, añadir partido,
       añadir entreno, entreno extra, fiesta, campus, excursión,
-      winter party, clean up day, two trainings a week, dos entrenos por semana,
-      new training group times,
-      three trainings next week, tres entrenos la semana que viene
+      winter party, clean up day, two trainings a week, dos entrenos por semana
     `,
   },
   {
@@ -200,6 +217,9 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      a quién le toca lavar, quién lleva las naranjas,
+      who washes the jerseys,
+      quién trae la comida,
       find helpers for the festival, helpers needed, who helps at the barbecue, helper list, shift plan,
       plan shifts for the bar, rota for the summer party, I need volunteers, assign tasks,
       who brings the oranges, who brings the snacks, who washes the shirts, wash the kit, laundry rota,
@@ -214,9 +234,7 @@ export default [
       helpers, need helpers, volunteers, rota, bar shifts, duty list, no referee, need a referee, jobs,
       voluntarios, ayudantes, turnos, tareas, sin árbitro, no tenemos árbitro, falta árbitro,
       who signed up to help, helpers for sunday,
-      who bakes cake, repartir trabajo,
-      organise shifts,
-      need help at match, necesito ayuda en el partido
+      who bakes cake, repartir trabajo
     `,
   },
   {
@@ -243,11 +261,8 @@ export default [
       event twice in the calendar, cancelar, cancelar entreno, anular partido, cerrado, borrar entreno,
       borrar evento,
       no training over easter, no training at christmas, no training on the bank holiday,
-      tell parents the match is off, match is off, sin entreno en semana santa,
-      field locked, strike, huelga,
-      cancel an event that was only a test, rain so no match,
-      training off heat,
-      pitch unplayable, el campo no esta bien
+      tell parents the match is off,  sin entreno en semana santa,
+      field locked, strike, huelga
     `,
   },
   {
@@ -275,11 +290,7 @@ export default [
       change time, change date, change place, new time, move match, move training, postpone,
       complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
       different pitch on friday, other hall this week, change the pitch for one match,
-      new date for the party, ahora jugamos en casa, entreno dentro,
-      wrong address for the match,
-      change the venue of training,
-      match is sunday not saturday, el partido es el sabado no el domingo,
-      cambiar ubicacion, reprogramar partido
+      new date for the party, ahora jugamos en casa, entreno dentro
     `,
   },
   {
@@ -297,8 +308,7 @@ export default [
       oops, put it back, wrong button, who deleted it, se me ha borrado, lo he borrado sin querer,
       quién lo ha borrado,
       go back, recover, volver atrás,
-      pressed wrong,
-      deleted by accident, borrado por accidente
+      pressed wrong
     `,
   },
   {
@@ -328,8 +338,7 @@ export default [
       confirmados,
       who comes to training,
       count for saturday,
-      who accepted,
-      see replies
+      who accepted
     `,
   },
   {
@@ -339,6 +348,12 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      do we have enough players, van todos,  who’s in for tonight, will there
+      be other kids, cuántos vamos,
+      quién falta por contestar, hay gente suficiente,
+      who said yes, is anyone else going, how many are we on Sunday, is my friend going
+      to practice,
+      cuántos somos el sábado,
       who else is coming, who is coming, who comes to training, who is going, see answers, is my friend
       coming, how many are coming,
       quién viene, quién más viene, quién va, ver respuestas, viene mi amigo, cuántos vienen
@@ -370,8 +385,7 @@ export default [
       dejar fuera a uno, formación,
       pick team, selection, suplentes, elegir equipo, pocos jugadores,
       more players needed, need two more for sunday, faltan dos para el domingo,
-      make team for sunday, hacer equipo para el domingo,
-      who is in the team
+     
     `,
   },
   {
@@ -382,6 +396,10 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      one time visitor,
+      can he bring a buddy, quiere probar mi sobrino,
+      can my friend come to practice,
+      traer a mi primo, probar un día, puede venir un amigo a entrenar,
       trial lesson, first lesson free, visitor from abroad, exchange student, sibling wants to join in,
       friend’s child,
       primera clase gratis, estudiante de intercambio, el hermano quiere venir,
@@ -398,8 +416,7 @@ export default [
       viene uno de otro equipo, no está en la lista del evento,
       trial, try out, taster, prueba, jugador invitado,
       school friend wants to train, someone from b team helps,
-      add a player to a match,
-      invite another team
+      add a player to a match
     `,
   },
   {
@@ -417,7 +434,7 @@ export default [
       marcador, goles, quién marcó, goleadores, mejor jugador, tarjeta amarilla, tarjeta roja,
       estadísticas del partido, hemos ganado, apuntar goles, resultado final, resultado del partido,
       hemos perdido, registrar goles,
-      we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
+      we lost 4 2, we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
       hemos empatado, poner el marcador, gol en propia puerta, el resultado está mal,
       add score, scorers, tarjetas
     `,
@@ -441,8 +458,7 @@ export default [
       who came on tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
       everybody home safe, quién ha venido hoy, quién ha faltado hoy, contar a los niños,
       pasar lista,
-      check in kids,
-      mark who was there
+      check in kids
     `,
   },
   {
@@ -451,6 +467,10 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      can my son go home by bus, dad picks up today,
+      viene otra persona a por el,
+      my sister will get the kids, who is allowed to take my child,
+      llego tarde a por el niño, hoy va a buscarlo el abuelo,
       change who picks up my kid, my ex picks up the kids, babysitter picks up, child takes the bus
       alone, who brings my child home,
       mi ex recoge a los niños, la canguro lo recoge, se va solo en autobús, quién recoge a los niños,
@@ -472,6 +492,8 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      allow my son to travel,
+      dejarle ir al viaje,
       permission slip, consent form for a trip, sign for a trip, sign the trip form, night away,
       may go on the tour, overnight stay,
       autorización para el viaje, permiso para la excursión, firmar para un viaje, noche fuera de casa
@@ -483,6 +505,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      let my parents know when he plays,
       print for the fridge, send to grandpa, send the address to a friend,
       mandar a la abuela,
       send the schedule to grandma, how can my parents see the games, forward the game,
@@ -500,6 +523,11 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      which school gym, bus to the field, where is the tournament held, where exactly is the field,
+      dónde quedamos, dónde es el torneo, en qué pabellón es,
+      location of the tournament, where do they practice, address for Saturday, what gym is it, where
+      are we playing, which field are we on, how do I get to the game,
+      cómo llego al campo, dónde entrenan, en qué campo jugamos, take me to the field,
       which gate, bus stop, postcode, how far is it, how long does it take to drive, toll, gps,
       coordinates, street,
       parada de autobús, cuánto se tarda, gps, calle,
@@ -524,6 +552,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      is the match filmed,
+      lo graban,
+      is it on youtube, is there a livestream,
+      se puede ver el partido por internet, emiten el partido,
       live stream, watch the match, watch online, live score, stream, tv, video of the game, follow the
       match from home, how is it going,
       ver el partido en directo, en directo, ver online, retransmisión, vídeo del partido, cómo
@@ -536,6 +568,10 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      anyone driving from downtown,
+      no tengo como llevarlo,
+      I have two free seats, car broke down, share the driving, can someone take my kid to the game,
+      quién puede traer a mi hijo, se me ha roto el coche, puedo llevar a dos niños,
       minivan, bus ticket, train ticket, petrol money for parents, share petrol, child seat, booster
       seat, room for one more, missed the bus,
       silla de coche, gasolina, perdió el autobús, cabe uno más,
@@ -620,7 +656,7 @@ export default [
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
       máximo de participantes, cerrar inscripción,
       at most 20 children, maximum number of children, como mucho 20 niños,
-      last day to answer, answer by friday, party is full, how many can come,
+      last day to answer, answer by friday, party is full, how many can come, stop replies,
       first come first served, último día para contestar, aforo, cuántos pueden venir,
       max players, full, last day, límite, plazas, plazo, máximo,
       solo 12 plazas

@@ -20,6 +20,8 @@ export default [
     opens: { appPath: '/app/payments' },
     isHelp: true,
     words: `
+      support the club with money,
+      apoyar al club,
       tip jar, last will, in memory of, sponsor a child, give old equipment,
       herencia, en memoria, apadrinar,
       donate money, give money to the club, gift, spend money, support financially,

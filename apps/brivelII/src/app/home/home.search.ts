@@ -22,6 +22,9 @@ export default [
     isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
+      when can we register again,
+      cuándo se renueva,
+      is my spot saved for next season,
       re-register, re-enrol, returning player, keep the place, same team again,
       reinscripción, guardar la plaza, mismo equipo,
       register for next season, sign up again, play again next year, renew for next season, stay in the
@@ -36,6 +39,8 @@ export default [
     icon: 'swap-horizontal-outline',
     opens: { funcName: 'switchClub' },
     words: `
+      I coach in another club,
+      estoy en dos clubs,
       other club, second club, my clubs, change between clubs, two clubs,
       cambiar de club, otro club, mis clubes
     `,
@@ -77,8 +82,7 @@ export default [
       borrar el club, cerrar el club, eliminar el club entero, club creado por error, club de prueba,
       disolver el club,
       two clubs with the same name, club has closed, stop using the app, dejar de usar la app,
-      el club ha cerrado,
-      delete club
+      el club ha cerrado
     `,
   },
   {
@@ -127,6 +131,7 @@ export default [
     icon: 'log-out-outline',
     opens: { funcName: 'logout' },
     words: `
+      leave this device,
       log out, log off, sign out, exit, leave a shared computer, exit the app, end my session,
       leave the app,
       cerrar sesión, desconectar, salir de la cuenta, salir de la aplicación, salir
@@ -150,6 +155,7 @@ export default [
     icon: 'download-outline',
     isHelp: true,
     words: `
+      no encuentro la app,
       update the app, new version, app store link, android, iphone, ipad, widget,
       actualizar la app, nueva versión, android,
       install the app, download the app, app store, play store, put the app on my phone, app on my home

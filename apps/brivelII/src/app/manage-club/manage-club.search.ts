@@ -26,8 +26,7 @@ export default [
       type of sport, country of the club, age limit for juniors, newsfeed settings,
       solo los administradores pueden publicar, cambiar la moneda, otro deporte, prohibir publicar,
       club details, wrong sport, change sport, settings of the club, deporte equivocado,
-      dollars, dólares,
-      who is allowed to post
+      dollars, dólares
     `,
   },
   {
@@ -67,10 +66,7 @@ export default [
       merge two teams, añadir equipo, borrar equipo, grupo nuevo, equipo mixto, juntar dos equipos,
       sort teams, new squad, adults team, delete old team, equipo de adultos, ordenar equipos,
       fusionar equipos,
-      team belongs to another section, take somebody off the committee,
-      teams for next year,
-      add a boys’ team,
-      two teams become one, hide a team, ocultar equipo
+      team belongs to another section, take somebody off the committee
     `,
   },
   {
@@ -112,9 +108,7 @@ export default [
       quién puede ver los pagos,
       treasurer, board members, webmaster, safeguarding officer, tesorero, junta, responsable de protección,
       somebody for payments, vicepresidente, alguien para los pagos, derechos del tesorero,
-      responsable de prensa,
-      assign a treasurer, responsable de menores,
-      repartir cargos
+      responsable de prensa
     `,
   },
   {

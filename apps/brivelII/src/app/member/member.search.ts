@@ -8,6 +8,7 @@ export default [
     icon: 'person-outline',
     opens: { funcName: 'myProfile' },
     words: `
+      poner una foto mía,
       me, my photo, my details, my account, birthday, my family, my children, data about me,
       personal data, what does the club know, profile, my page, edit my profile, profile picture,
       which data is stored, data protection, see my data,
@@ -21,6 +22,9 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      fix spelling of my name,
+      corregir la edad de mi hija,
+      update my info,
       I moved, we moved, moved to another street, postcode, zip code, house number, typo in my name,
       maiden name, changed my number, new sim card, my email doesn’t exist any more, work email, gender,
       código postal, apellido mal, nombre de soltera, ya no uso ese correo, correo del trabajo,
@@ -45,6 +49,10 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      do others see my phone number,
+      mi dirección es privada,
+      who can see my number,
+      quién puede ver mi teléfono,
       who may see phone numbers, who sees my phone number, who can see my address, hide my number,
       are my details private, data protection,
       quién ve los teléfonos, quién ve mi teléfono, quién ve mi dirección, ocultar mi número,
@@ -56,6 +64,8 @@ export default [
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
     words: `
+      add stepdad, how can my wife see this too, put my daughter in the app,
+      meter a mi otro hijo, que mi pareja reciba los avisos,
       twins, newborn, stepson, stepdaughter, foster child, nephew, niece, stepmother, stepfather, au
       pair, nanny, babysitter, third child,
       gemelos, hijastro, hijastra, sobrino, sobrina, madrastra, padrastro, niñera, tercer hijo,
@@ -81,7 +91,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
-      restraining order, father may not come near, sole custody, court,
+      court says he can’t see her,
+      take the father off,
+      restraining order, father may not come near, sole custody,
       orden de alejamiento, custodia exclusiva, juzgado,
       remove my ex from the account, take my ex off, my ex still sees everything,
       who can see my kids, who sees my child’s details, quién ve los datos de mis hijos,
@@ -100,6 +112,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      que no lean mis chats,
+      my mom sees everything,
       dad in the chat, don’t want my dad in the chat, secret from my parents, parents control,
       no quiero que mi padre lo lea, control parental,
       who reads my child’s messages, can my mom see my chat, can my parents read this, see my child’s
@@ -119,9 +133,12 @@ export default [
     isAvailable: ({ user, club }) => dependantIdsOf(user, club.addressBookId).length > 0,
     isHelp: true,
     words: `
+      quiere dejarlo, no more soccer for us,
+      se ha cansado del fútbol,
+      my son is done with soccer, cancel for my daughter only,
       my child doesn’t want to go to training,
       el niño no quiere ir a entrenar,
-      hates it, too much school, other hobby, changing sports, last day, my child is moving away,
+      too much school, other hobby,  last day, my child is moving away,
       odia el fútbol, demasiados deberes, cambia de deporte,
       my son doesn’t want to come back, my daughter doesn’t want to go any more,
       no quiere volver, mi hija no quiere ir más,
@@ -146,6 +163,9 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      opt out of pictures,
+      que no la graben, quitar permiso de fotos,
+      no quiero que salga mi hijo,
       website photos of my child, without asking, tag me, social media, tiktok, yearbook,
       sin permiso en la web, etiquetar, tiktok,
       don’t want my face online, don’t put my child on instagram, no photos please,
@@ -168,6 +188,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      how many points do I have, did my goal count,
       assists, saves, minutes played, clean sheets, personal best, ranking of players,
       asistencias de gol, paradas, minutos jugados, mi marca,
       how many games did my son play, goals of my daughter, my goal is missing, I scored but it’s not
@@ -198,6 +219,8 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      my son turned 14 wants the app, daughter wants to answer herself,
+      que mi hijo use la app,
       tablet for my son, app for my daughter, child has a phone now, let my son answer himself, my kid
       wants to chat with the team,
       mi hija tiene móvil, que conteste él mismo, chat para mi hijo,
@@ -218,7 +241,13 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
-      b team, demoted, promoted, move down, group is full, saturday group, other time slot, play with
+      coach said she should go up, train on another day, too easy for her, change to the girls team,
+      wants to play with kids his age, put him in the other group,
+      cambiar de día de entrenamiento, se aburre en su grupo,
+      change my kid to Tuesdays, wrong age group, pasarlo a otro grupo, my daughter wants to be with her
+      friend, different practice time group,
+      cambiar a mi hija de equipo, quiere estar con su amigo,
+      b team, demoted, promoted, move down, group is full, Saturday group, other time slot, play with
       friends,
       equipo b, lo han bajado, grupo del sábado, otro horario, con sus amigos, cambiar de grupo,
       play up a team, play with the older kids,
@@ -238,9 +267,7 @@ export default [
       está en el equipo equivocado, pasarlo al primer equipo, subir a un niño, ahora juega en el otro equipo,
       move kid, move a player, take out of the team, player leaves my team, player wants to leave,
       two teams, cambiar equipo, mover niño, cambiar de grupo, un jugador deja mi equipo, en dos equipos,
-      está mal el equipo, también juega en el b,
-      put kids into teams, pasar un jugador a otro equipo, meter a un jugador en un equipo,
-      añadir a otro grupo
+      está mal el equipo, también juega en el b
     `,
   },
   {
@@ -249,6 +276,8 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      stop playing for the second team,
+      ya no juego en este equipo,
       I was taken off the team, they removed me from the team,
       me han quitado del equipo, me han sacado del equipo,
       I don’t want to play any more,
@@ -265,6 +294,10 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      can’t see anything, still not accepted,  I only see one of my kids,
+      solo veo a uno de mis hijos, ha desaparecido mi equipo,
+      not assigned to a team,
+      no tengo equipo,
       waiting for approval, pending, application status, not approved, what happens after I sign up, I
       signed up but see nothing, where is everything, app shows nothing, blank page, wrong team shown,
       pendiente de aprobación, estado de mi solicitud, me apunté y no veo nada, página en blanco,
@@ -309,9 +342,7 @@ export default [
       who coaches on wednesday, añadir entrenador, quitar entrenador, cambiar entrenador, ayudante,
       sustituto,
       swap two coaches, coaches change teams,
-      father becomes trainer, give group to somebody,
-      nuevo entrenador para el benjamin,
-      replace coach, reemplazar entrenador
+      father becomes trainer, give group to somebody
     `,
   },
   {
@@ -335,8 +366,7 @@ export default [
       teléfono mal, cumpleaños mal, cambiar teléfono de un socio, cambiar apellido,
       birthday missing, date of birth missing, no birthday, no phone number in the profile,
       falta la fecha de nacimiento,
-      moved to another street, wrong gender, sexo equivocado,
-      kid has wrong age, edad equivocada
+      moved to another street, wrong gender, sexo equivocado
     `,
   },
   {
@@ -385,8 +415,7 @@ export default [
       remove member, delete member, delete player, remove someone, ban, left, has left,
       cancelled membership, moved away, died, baja, borrar socio, eliminar socio, quitar jugador, se ha ido,
       dar de baja a un socio, baja de un socio, se da de baja,
-      take off ex member, doesnt want to be a member, perfil falso, ya no quiere ser socio, sacar del club,
-      un socio se va, a member leaves
+      take off ex member, doesnt want to be a member, perfil falso, ya no quiere ser socio, sacar del club
     `,
   },
   {
@@ -413,9 +442,7 @@ export default [
       admin, add admin, make admin, remove admin, stop being admin, dar admin, hacer administrador,
       quitar administrador,
       necesito un suplente,
-      pass the club on,
-      segundo administrador,
-      help me manage, que alguien me ayude a gestionar
+      pass the club on
     `,
   },
   {

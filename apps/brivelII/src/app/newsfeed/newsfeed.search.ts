@@ -21,7 +21,7 @@ export default [
     isAvailable: ({ user, labels, club }) => canPostNews(user, labels, club),
     words: `
       post photos, upload pictures, share photos of the tournament, publish news,
-      put photos where parents find them, announce something, write on the newsfeed, pictures, photos,
+      put photos where parents find them, announce something, write on the newsfeed,  photos,
       album, tournament pictures, put photos online, share an album, say thank you to everybody,
       post something, inform the club, show pictures to the parents,
       subir fotos, publicar fotos, compartir fotos del torneo, publicar una noticia, poner fotos, álbum,
@@ -39,6 +39,9 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      did anyone take pictures, video of the game,
+      pictures of my child playing,
+      ver fotos de mi hijo,
       album, gallery, team picture, video of the goal, who has photos, order prints,
       álbum, galería, vídeo del gol, quién tiene fotos,
       photos of my child are missing, can’t find the pictures,
@@ -55,6 +58,8 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      rude comment under a post, a photo of my son I don’t like,
+      someone posted my kid, take that picture down,
       bad picture of me, embarrassing photo of me, somebody posted a photo of me, remove a picture of
       me, delete my post, delete my comment,
       han subido una foto mía, foto mía que no me gusta, borrar mi comentario, borrar lo que publiqué,

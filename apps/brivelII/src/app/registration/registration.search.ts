@@ -6,6 +6,9 @@ export default [
     icon: 'document-text-outline',
     opens: { funcName: 'registrationForm' },
     words: `
+      who to call in emergency, tiene asma,
+      papel del médico,
+      mi hijo es diabético,
       blood type, inhaler, epipen, bee sting, peanut, gluten, lactose, vegan, pills, insulin, swimmer or
       not, doctor’s name, health insurance number, hearing aid, wheelchair,
       grupo sanguíneo, inhalador, picadura, cacahuete, gluten, lactosa, vegano, pastillas, insulina,
@@ -32,6 +35,9 @@ export default [
     icon: 'keypad-outline',
     opens: { appPath: '/teamCode' },
     words: `
+      how do I join with the link, type the code,
+      el enlace no va,
+      coach sent me a link, dónde meto el código, me han mandado un enlace,
       where do I enter the code, qr code from the coach, invitation expired, invited but can’t join,
       link opens nothing,
       dónde pongo el código, qr del entrenador, invitación caducada,

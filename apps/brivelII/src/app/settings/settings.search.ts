@@ -17,6 +17,9 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      less messages please,
+      no me molestes, me pita el móvil todo el rato,
+      phone buzzing all day,
       silence the app, vibration, red number, badge on the icon, pop-ups, at work,
       vibración, número rojo, en el trabajo,
       stop reminders, why do I get so many messages, notifications only for my team, phone keeps
@@ -47,6 +50,8 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      spam from the club,
+      stop sending me mail,
       advertising, ads, marketing,
       publicidad, promociones,
       unsubscribe, no more emails, too many emails, too much mail, spam, newsletter, stay a member but no emails,
@@ -61,6 +66,11 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      messages come late,
+      no me he enterado, no one told me practice was cancelled, no me avisaron,
+      why didn’t I know, missed the message about practice, I don’t get notifications, never got the
+      email, didn’t get the message,
+      no me avisan,
       late notification, found out too late, nobody told us, coach changed and nobody told us, other
       parents knew,
       me enteré tarde, nadie nos avisó, los otros padres lo sabían,
@@ -81,9 +91,13 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      don’t want to be in the club anymore,
+      quitarme de la app, me doy de baja, nos mudamos y dejamos el club,
+      leave and join another club,
+      cancelar mi suscripción,
       don’t want to be a member any more,
       no quiero seguir siendo socio,
-      change sports, too old, retire, emigrate, died, don’t have time any more, cancel everything, stop
+      too old, retire, emigrate, died,  cancel everything, stop
       paying,
       me jubilo, no tengo tiempo, cancelarlo todo, dejar de pagar,
       leave without my parents knowing,
@@ -112,6 +126,7 @@ export default [
     icon: 'text-outline',
     isHelp: true,
     words: `
+      hard to read, muy pequeño,
       tiny, letters are tiny, blurry, blind, contrast, magnifier, read aloud, voice over,
       borroso, ciego, contraste, lupa, leer en voz alta,
       make the text bigger, can’t read this, letters too small,

@@ -288,21 +288,19 @@ export class VirtualList<Row> {
   }
 
   /**
-   * Replaces the rows. The row at the top keeps its position. If it was removed, the next remaining row moves up to the
-   * top. After a change of `view`, the list starts with its first row instead.
+   * Replaces the rows. The row at the top keeps its position, or the next one if it was removed. After a change of
+   * `view`, the list starts at the top instead.
    */
   private replaceRows(rows: readonly Row[], isNewView: boolean): void {
     const { key, canReachTop } = this.options;
     const { browserScrollBack } = this;
     this.indexByKey = new Map(rows.map((row, index) => [key(row), index]));
-    const visibleTop = this.visibleTop + browserScrollBack;
-    const topIndex = this.topRowIndex(visibleTop);
+    const topIndex = this.indexAt(this.visibleTop + browserScrollBack);
     const anchorIndex = this.currentRows.findIndex(
       (row, index) => index >= topIndex && this.indexByKey.has(key(row)),
     );
     const anchorRow = this.currentRows[anchorIndex];
-    const topPosition = Math.max(this.positionOf(topIndex), visibleTop + SPACE_BELOW_ROW);
-    const anchorPosition = Math.min(this.positionOf(anchorIndex), topPosition);
+    const anchorPosition = this.positionOf(anchorIndex);
 
     this.currentRows = rows;
     this.reachingIndex = canReachTop ? rows.findIndex(canReachTop) : -1;
@@ -317,12 +315,6 @@ export class VirtualList<Row> {
       this.element.scrollTop = 0;
     }
     this.drawNearbyRows();
-  }
-
-  /** Returns the index of the first row that people can see if the visible part begins at this position. */
-  private topRowIndex(visibleTop: number): number {
-    // Add 2 pixels, because browsers round positions.
-    return this.indexAt(visibleTop + SPACE_BELOW_ROW + 2);
   }
 
   /**
@@ -498,7 +490,8 @@ export class VirtualList<Row> {
     const isMovedByCode = this.isAutoScrolling || performance.now() < this.ignoreScrollsUntil;
     if (isMovedByCode) return;
 
-    const topRow = this.currentRows[this.topRowIndex(this.visibleTop)];
+    // Add 2 pixels, because browsers round positions.
+    const topRow = this.currentRows[this.indexAt(this.visibleTop + 2)];
     if (!topRow || topRow === this.reportedRow) return;
 
     this.reportedRow = topRow;

@@ -22,14 +22,17 @@ export default [
     icon: 'key-outline',
     isHelp: true,
     words: `
+      login doesn’t work,
+      cómo entro,
+      code not coming, it asks for a code,
+      me pide un código, he olvidado la clave,
       code expired, wrong code, sms doesn’t arrive, locked out, logged out all the time, account hacked,
       somebody uses my account, two-factor,
       no puedo entrar en la app, código incorrecto, el sms no llega, me han hackeado la cuenta,
       forgot my password, reset password, change password, new password, what is my password, can’t log
       in, code doesn’t arrive, no login code,
       he olvidado la contraseña, contraseña olvidada, cambiar contraseña, recuperar contraseña, cuál es
-      mi contraseña, no puedo entrar, no me llega el código,
-      parents can’t log in
+      mi contraseña, no puedo entrar, no me llega el código
     `,
   },
 ] satisfies SearchEntry[];

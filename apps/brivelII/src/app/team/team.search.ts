@@ -7,13 +7,16 @@ export default [
     icon: 'shirt-outline',
     opens: { appPath: '/app/club/teams' },
     words: `
+      kids on my son’s team, who wears number 7, teams in this club, which group is my kid in,
+      hay equipo para mayores, quién es el profe de mi hija, jugadores del equipo,
+      teams for 6 year olds, my jersey number,
+      equipo para niños de 5 años,
       parents in my child’s team, other kids in the team,
       otros niños del equipo,
       my shirt number, which number am I, who has number 10, over 40s, veterans, masters, under 10s,
-      beginners, toddlers, ladies, mixed team, girls’ team, second team, list of players, who plays with
-      my son, new coach, captain,
+      beginners, toddlers, ladies, mixed team, girls’ team, second team, list of players,  new coach, captain,
       mi dorsal, qué número llevo, quién lleva el 10, veteranos, alevín, benjamín, cadete, infantil,
-      juvenil, principiantes, equipo mixto, equipo de chicas, con quién juega mi hijo,
+      juvenil, principiantes, equipo mixto, equipo de chicas,
       how many members do we have, how many players are in the team,
       cuántos socios somos, cuántos jugadores hay, a qué equipo voy,
       who is my child’s coach, name of the coach, find people to play with, which team is my child in,
@@ -50,8 +53,7 @@ export default [
       quién viene siempre, cuántas veces ha venido, quién no viene nunca,
       how often he trained, missed training, faltas, quién no viene, cuántas veces entrenó,
       los que más entrenan,
-      attendance last month,
-      quien fue al entreno
+      attendance last month
     `,
   },
   {
@@ -61,6 +63,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      quién mete más goles,
+      cuántos goles llevamos,
       top scorers, who scored, best attack, unbeaten, record against,
       máximos goleadores, quién marcó, invictos,
       who has scored the most goals, best scorer,
@@ -83,6 +87,8 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      meter los partidos en el móvil,
+      pasar los partidos a mi calendario,
       google cal, ics, reminder on my phone, sync,
       sincronizar,
       print the schedule, print the calendar, imprimir el calendario, imprimir el horario,
@@ -102,6 +108,7 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      what position are we,
       points, relegation, promotion, playoffs, group stage, first place, last place, champions,
       puntos, descenso, ascenso, eliminatorias, primer puesto, campeones,
       are we first, which place are we, when do the playoffs start, league,

@@ -7,6 +7,9 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      pagar la ficha, cuánto es la matrícula,
+      what does it cost per year,
+      cuánto cuesta al año,
       forgot to pay, pay all at once,
       se me ha olvidado pagar, pagarlo todo de golpe,
       pay for my friend’s child, pay for somebody else, pay as a gift, when is the money taken, next
@@ -40,6 +43,10 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      did you get my money,
+      pruebas de que pagué,
+      proof I paid, need invoice for work,
+      necesito la factura,
       bill in my company name, flexible spending, health insurance bonus, tax deduction, pdf of the
       invoice, statement, print a receipt, confirmation for the insurance,
       factura a nombre de mi empresa, desgravar, extracto, imprimir recibo,
@@ -53,8 +60,7 @@ export default [
       recibo, justificante, comprobante de pago, qué he pagado, historial de pagos,
       factura para la empresa, factura en pdf, confirmación de pago, facturas pagadas,
       facturas antiguas, descargar factura, copia de la factura,
-      member wants a receipt, copy of a receipt,
-      certificate of payment, certificado de pago
+      member wants a receipt, copy of a receipt
     `,
   },
   {
@@ -63,6 +69,7 @@ export default [
     icon: 'wallet-outline',
     opens: { appPath: '/app/payments/details' },
     words: `
+      stop auto payments, poner otra tarjeta, pay from another account, replace my card,
       stop monthly payments, cancel automatic payment, stop the direct debit, when will money be taken
       from my account, google pay, visa, mastercard, american express, cvc, wrong account,
       parar los pagos mensuales, cancelar la domiciliación, visa, número de tarjeta,
@@ -85,6 +92,9 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      can’t complete payment, checkout error, payment stuck, pago denegado,
+      se queda cargando al pagar, no pasa la tarjeta,
+      no me acepta la tarjeta, no puedo pagar con la tarjeta, da error al pagar,
       payment doesn’t work, can’t pay, card declined, my card doesn’t work, payment failed, error when
       paying, pay button does nothing,
       no me deja pagar, no puedo hacer el pago, tarjeta rechazada, no funciona la tarjeta, el pago ha
@@ -110,6 +120,9 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      wait until payday, can I pay in pieces, short on cash this month,
+      can I split it into payments, need more time, can’t pay right now,
+      pagar poco a poco, no puedo pagar todo junto,  no llego a fin de mes,
       too poor, social fund, reduced rate, half price, instalments, payment plan, welfare, benefits,
       pensioner, retired, disabled, family with many children, third child free, pay in two parts,
       tarifa reducida, jubilado, pensionista, discapacidad, tercer hijo, pagar en dos veces, prórroga,
@@ -135,9 +148,15 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
-      double fine, fine I don’t deserve, charged for training I missed, not my child, not my invoice,
+      fee for a game we didn’t play, I never ordered this, dispute a charge, it shows unpaid,
+      no he pedido esto, sale un pago que no es mío, ya está pagado y me lo reclaman, por qué es más
+      caro,  me han cobrado un partido que no jugué,
+      I already paid this, why do I owe money, charged for someone else, paid twice,
+      they charged me too much, pone pendiente y está pagado, me cobran de más, por qué me cobran esto,
+      ya lo pagué,
+      double fine, fine I don’t deserve, charged for training I missed,  not my invoice,
       old bill, amount is different, paid in cash but still due, paid by transfer but still open,
-      threatened, collection letter, why do I owe, what is this payment for, price went up, more than
+      collection letter, why do I owe, what is this payment for, price went up, more than
       last year,
       multa injusta, no es mi hijo, factura que no es mía, pagué en efectivo y sigue pendiente, hice la
       transferencia, por qué debo, para qué es este pago, ha subido el precio, más que el año pasado,
@@ -156,6 +175,10 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      can I mail a check, I don’t have a credit card, drop off cash, what’s the bank account number,
+      ingresar el dinero, dar el dinero en mano,
+      send a check, can I pay in person, give the money to the coach,
+      puedo darle el dinero al entrenador,
       apple pay, bank details, standing order, envelope, coins, wire transfer, money order, cash app,
       sort code, reference for the transfer, pay at the desk,
       sobre con dinero, concepto de la transferencia, datos bancarios del club, en ventanilla,
@@ -172,6 +195,10 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      mitad y mitad, two parents one bill,
+      entre los dos padres,
+      share the cost with another family,
+      compartir el gasto,
       split the bill, share the cost, split the fee with my ex, each parent pays half, half each, split
       a pizza, beer money, pay my friend back, kitty,
       dividir la factura, pagar a medias, cada padre paga la mitad, repartir los gastos, dinero para
@@ -184,6 +211,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      need a bigger shirt, swap for a medium,
       tracksuit, socks size, kid grew, too tight, too long, name on the shirt, number on the shirt,
       broken zip, wrong colour, delivery, shipping, pick up my order, collect the jacket, exchange, lost
       my jersey need a new one,
@@ -206,7 +234,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
-      gala, prom, concert, festival, raffle tickets, quiz night, christmas dinner, table for six,
+      sign up for the fun run,
+      vamos cuatro a la cena,
+      register for the tournament,
+      gala, prom, concert, festival, raffle tickets, quiz night, Christmas dinner, table for six,
       vegetarian menu, guest list, dress code, sold out, waiting list for the party,
       gala, concierto, festival, noche de juegos, cena de navidad, mesa para seis, menú vegetariano,
       agotado,
@@ -216,7 +247,7 @@ export default [
       torneo, hotel del torneo,
       plus one, bring a friend to the ball, acompañante,
       tickets for the ball, dinner, summer camp, social event, ticket for a friend, ticket for a guest,
-      book a place, sign up for a trip, christmas party, buy entry, buy tickets, ticket, weekend trip,
+      book a place, sign up for a trip, Christmas party, buy entry, buy tickets, ticket, weekend trip,
       tournament trip, pay for a trip, trip deposit, book for the party, friend wants to come,
       bring a friend, seats,
       entradas para la cena, entrada para el baile, fiesta, campamento, entrada para un amigo,

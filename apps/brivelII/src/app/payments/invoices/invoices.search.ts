@@ -46,9 +46,7 @@ export default [
       income, report, accounts, payouts, totals, how much came in, annual report, receipts of all members,
       ingresos, informe, totales,
       close the books, end of the financial year, books for the year,
-      lista para hacienda,
-      payments this month, all payments,
-      export to excel, export payments to excel, export invoices, payments as a spreadsheet
+      lista para hacienda
     `,
   },
   {
@@ -68,8 +66,7 @@ export default [
       familias que van atrasadas, segundo aviso, no paga nunca,
       who owes, reminder, remind one family, lista de impagados, recordatorio, no han pagado,
       who hasn’t paid yet, still not paid,
-      open amounts, cuentas pendientes, tercer aviso,
-      unpaid match fees
+      open amounts, cuentas pendientes, tercer aviso
     `,
   },
   {
@@ -124,10 +121,7 @@ export default [
       charge, invoice, send bill, ask for money, bill parents, factura, pedir dinero, recaudar,
       pasar la cuota, cobrar la cuota de enero,
       dinero para el regalo,
-      kit money,
-      charge a member,
-      match fees,
-      bill a family
+      kit money
     `,
   },
   {
@@ -164,9 +158,7 @@ export default [
       cancel invoice, delete invoice, remove charge, gets bills although he left, still gets bills,
       anular factura, borrar factura, le siguen cobrando,
       borrar recibo, la factura fue un error, quitar la cuota a uno,
-      invoice sent twice, factura duplicada,
-      delete a payment request, borrar una solicitud de pago,
-      cancel a membership fee
+      invoice sent twice, factura duplicada
     `,
   },
   {
@@ -187,8 +179,7 @@ export default [
       paid cash, bank transfer, mark paid, already paid, cheque, cash for the wrong player, efectivo,
       transferencia, marcar pagado,
       cash at the gate, got money from a parent,
-      dad paid at training, coins, monedas, apuntar un pago, me pagó en el entreno,
-      note a payment
+      dad paid at training, coins, monedas, apuntar un pago, me pagó en el entreno
     `,
   },
   {
@@ -202,6 +193,10 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      paid but not attending,
+      recuperar lo pagado,
+      no fuimos y pagamos, paid for trip not going,
+      quiero que me devuelvan el dinero,
       get my deposit back, deposit, didn’t play but paid, paid for nothing, half season, injured all
       season, cancelled trip, voucher, paid too much,
       fianza, pagué de más, pagué y no jugué, viaje cancelado, media temporada,
@@ -218,8 +213,7 @@ export default [
       anular un pago,
       give him his money back, cancelled trip money back, moved away wants money back, devolver la cuota,
       quiere que le devuelva el dinero, se canceló el viaje y quieren el dinero,
-      deposit back, devolver la fianza,
-      refund a member
+      deposit back, devolver la fianza
     `,
   },
   {
@@ -245,6 +239,8 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      get paid back for gas,
+      gasolina del viaje,
       I bought balls for the team, I paid for the balls, travel money, pay for coaching, compré material,
       pagué el balón, kilometraje,
       expenses, reimburse a coach, pay the referee, referee fee, paid out of my own pocket, club spending,
@@ -276,8 +272,7 @@ export default [
       qué hay en el banco, nos lo podemos permitir, pedir una ayuda,
       balance, grants, bar money, cake stall, takings, saldo, caja, dinero del bar, ayudas,
       entrance money, gate money,
-      profit, plan de gastos, beneficio,
-      money from festival, dinero de la fiesta
+      profit, plan de gastos, beneficio
     `,
   },
   {
@@ -313,22 +308,7 @@ export default [
       cuota gratis para una familia,
       discount for one, reduce, less money, can’t pay, more time, wrong amount, rebajar, menos dinero,
       no puede pagar, más tiempo, importe mal,
-      social case, caso social,
-      bajar cuota a uno
-    `,
-  },
-  {
-    name: 'wrongTeamAmount',
-    icon: 'people-outline',
-    opens: { appPath: '/app/teamPayments/individuals/-1' },
-    needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
-    isHelp: true,
-    words: `
-      asked the team for the wrong amount, wrong amount for the whole team, charged everybody too much,
-      charged the team too little, correct the amount for everybody, change all invoices at once,
-      asked everybody for too much, wrong price for all players,
-      importe equivocado para todo el equipo, cobré demasiado a todos, cobré de menos al equipo,
-      corregir el importe de todos, cambiar todas las facturas a la vez
+      social case, caso social
     `,
   },
   {
@@ -350,8 +330,7 @@ export default [
       card didn’t work for a member, card expired, payment came back, bank says no, money bounced,
       no ha pasado la tarjeta, el banco lo ha devuelto, tarjeta caducada de un socio, ha venido devuelto,
       failed, declined, bounced, fallido, devuelto,
-      chargeback,
-      payment did not go through, pago no realizado
+      chargeback
     `,
   },
   {
@@ -369,8 +348,7 @@ export default [
       bag of shirts arrived, quién quiere chándal, han llegado las camisetas, lista de tallas,
       repartir la equipación,
       orders, shirts, jackets, who ordered, pedidos, camisetas,
-      shirts not paid, tracksuits,
-      money for the kit
+      shirts not paid, tracksuits
     `,
   },
 ] satisfies SearchEntry[];

@@ -12,7 +12,7 @@ match, matches, game, games, fixture, fixtures, partido, partidos, encuentro
 event, events, evento, eventos, activity, activities, actividad, actividades
 monday, mondays, tuesday, tuesdays, wednesday, wednesdays, thursday, thursdays, friday, fridays, saturday, saturdays, sunday, sundays, lunes, martes, miércoles, jueves, viernes, sábado, sábados, domingo, domingos
 when, what time, which day, what day, cuándo, qué hora, qué día
-where is, where do we play, dónde se juega, dónde jugamos, wheres, dónde es, dónde está, dónde son
+where, wheres, dónde
 calendar, diary, schedule, timetable, calendario, agenda, horario
 money, dinero
 cash, metálico, efectivo, en mano
@@ -39,7 +39,7 @@ group, groups, grupo, grupos
 section, sections, department, division, sección, secciones
 venue, venues, pitch, pitches, ground, grounds, field, fields, court, courts, stadium, location, campo, campos, pista, pabellón, sede, instalación, instalaciones, lugar, lugares, cancha, hall, halls, gym, gyms, gimnasio, polideportivo
 address, addresses, dirección, direcciones, domicilio
-directions, route, get there, how to get, map, way, cómo llegar, cómo se llega, ruta, mapa, camino
+directions, route, get there, how to get, map, way, cómo llegar, cómo se llega, ruta, mapa, camino, how do i get to, how do i get there, how to get to, cómo llego, cómo se va
 phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono, celular, número de teléfono, tel
 email, emails, mail, mails, e mail, correo, correos, correo electrónico
 log out, logout, log off, logoff, sign out, signout, sign off, cerrar sesión, cerrar la sesión, desconectar, desconectarme
@@ -48,7 +48,7 @@ message, messages, write, text, texting, contact, mensaje, mensajes, escribir, c
 tell, tells, say, says, decir, avisar, dile, digo
 notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
 everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
-new, add, create, make, set up, meter, meto, metemos, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner, made, makes, making
+new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner, made, makes, making
 delete, remove, erase, take down, take off, take out, get rid of, kick out, throw out, eliminar, borrar, quitar, echar
 change, edit, update, correct, modify, amend, alter, cambiar, cambio, editar, modificar, corregir, actualizar, rectificar
 attendance, roll call, take the register, presence, present, absent, absence, absences, asistencia, pasar lista, presente, ausencias, faltas
@@ -77,7 +77,7 @@ website, websites, web site, webpage, web page, homepage, site, web, página web
 sponsor, sponsors, sponsorship, patrocinador, patrocinadores, patrocinio
 poster, posters, flyer, flyers, graphic, graphics, cartel, carteles, gráfico
 ticket, tickets, entrada, entradas, boleto, boletos
-party, festival, gala, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
+party, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
 trip, trips, tour, excursion, viaje, viajes, excursión
 camp, camps, campamento, campus
 volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios, helper, helpers, lend a hand, give a hand, echar una mano, ayudante, ayudantes
@@ -86,7 +86,7 @@ bank, banco, bancaria
 card, cards, tarjeta, tarjetas
 direct debit, direct debits, standing order, domiciliación, domiciliar, recibo domiciliado
 discount, discounts, reduction, reduced, concession, concessions, cheaper, descuento, descuentos, rebaja, reducido, más barato
-hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro, expensive, caro, cara
+hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro, expensive, caro, cara, cant pay, cannot pay
 tax, taxes, vat, iva, impuesto, impuestos
 accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
 income, revenue, earnings, takings, ingresos
@@ -101,7 +101,7 @@ administrator, administrators, admin, admins, administrador, administradora, adm
 treasurer, treasurers, tesorero, tesorera
 roles, role, rights, permission, permissions, access, cargo, cargos, permiso, permisos, acceso
 invite, get people in, bring people in, meter gente, invites, inviting, invitation, invitations, invitar, invitación, invitaciones
-leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir, no quiero seguir, no quiere seguir, no quiere ir, no quiere volver, doesnt want to go, dont want to continue
+leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir, no quiero seguir, no quiere seguir, no quiere ir, no quiere volver, doesnt want to go, dont want to continue, ya no juega, ya no juego
 block, blocking, bloquear, ban, banned, banning, expel, expelled, expulsar, expulsado
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
 chat, chats, conversation, conversations, conversación, conversaciones
@@ -216,8 +216,7 @@ care, carer
 tick, ticks
 tall
 fila, filas
-cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá
-pedir, pido, pide, pedí, pidió
+cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar
 five
 ten
 look
@@ -268,7 +267,7 @@ age, ages, aged, years old, edad, edades
 hour, hours, hora, horas
 statement, extract, extracto
 donor, donors, donante, donantes
-cheque, cheques, check payment, talón
+cheque, cheques, check payment, talón, mail a check, send a check, by check, write a check
 club house, pavilion, local del club, sede social
 floodlights, lights, focos, luces
 captain, captains, capitán, capitana
@@ -298,15 +297,9 @@ libre, libres
 libro, libros
 pass, passes
 type, types, typed
-accept, accepts, accepted, approve, approved, admit, let people in, let in, aceptar, aprobar, admitir, dejar entrar
-decline, declined, reject, rejected, refuse, refused, turn down, rechazar, rechazado, rechazada
-connect, connecting, link up, conectar, vincular
-hide, hidden, ocultar, esconder
-replace, replacement, reemplazar, sustituir
-ask, asks, asking, preguntar, pregunto
-request, requests, solicitud, solicitudes, petición, who wants to join, who wants in, quién quiere apuntarse, quién quiere entrar
-plan, planning, planificar, programar, plans
-ubicación
+already paid, already payed, ya he pagado, ya pagué, ya lo pagué, ya está pagado
+didnt get, didnt receive, not getting, never got, dont get, doesnt get, dont arrive, doesnt arrive, not arriving, didnt arrive, no me llega, no me llegan, no me llegó, no recibo, no recibe
+kickoff, kick off
 `;
 
 /** These words may stand within a synonym with several words, as in "log me out". */
@@ -317,14 +310,14 @@ export const commonWords = `
 a an the i im ive id me my mine myself we us our you your he she it its his her him them they their this that these those
 how do does did done can could cant cannot may might must need needs want wants would like should will wont shall please
 is are was were be been being am have has had having get gets got getting to for from of off in on at by with about into and or but so if as
-where what whats which who whos whom whose why there here not no dont doesnt didnt isnt arent any some just also still now again
+what whats which who whos whom whose why there here not no dont doesnt didnt isnt arent any some just also still now again
 soccer football basketball handball volleyball hockey rugby cricket netball tennis swimming fútbol baloncesto balonmano voleibol tenis natación
 next something anything right let per quite thing things really very going gonna wanna tmrw hi hello thanks
 see view show find look looking search check go going let lets know put give take takes taken took enter
 yet already against too very really much than every each both during after before until since while because
 said told things stuff ok pls maybe got still ever even
 tonight today tomorrow yesterday week weeks weekend weekends month months last mon tue wed thu fri sat sun monday tuesday wednesday thursday friday saturday sunday
-el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo donde dónde quien quién quienes cual cuál
+el la los las lo un una unos unas de del al en con por para sin y o u e que qué como cómo quien quién quienes cual cuál
 yo tú mi mis tu tus su sus me te se le les nos nuestro nuestra mío es son soy está están estoy ser estar hay ha han he haber tengo tiene tienen tener
 quiero quiere quieren quisiera queremos puedo puedes puede podemos pueden poder tenemos tenga necesito necesita necesitamos
 debería gustaría voy va ir no ya muy más pero este esta estos estas ese esa eso esto

@@ -1,4 +1,4 @@
-import { meaningOf, splitSearchText, type TextPart, wordsWithSynonyms } from './word-forms';
+import { commonWordsOf, meaningOf, splitSearchText, type TextPart, wordsWithSynonyms } from './word-forms';
 
 export interface TaskDocument {
   ref: string;
@@ -22,8 +22,14 @@ export interface TaskMatch {
 interface IndexedTask {
   ref: string;
   weight: number;
-  /** The title and each phrase, as sets of meanings. */
-  phrases: ReadonlySet<string>[];
+  /** The title, followed by each phrase. */
+  phrases: Phrase[];
+}
+
+interface Phrase {
+  meanings: ReadonlySet<string>;
+  /** Words such as "my" and "is". They decide between phrases that otherwise mean the same. */
+  commonWords: ReadonlySet<string>;
 }
 
 /** A part of the searched text with the meanings that it may have, and how certain each of them is. */
@@ -62,6 +68,8 @@ const MIN_SCORE_TO_FIT_WELL = 0.85;
 const UNKNOWN_WORD_FREQUENCY = 3;
 /** How much it counts if one of the task's phrases is similar to the whole text. */
 const PHRASE_VALUE = 0.6;
+/** How much a common word counts when phrases are compared. All other words count at least twice as much. */
+const COMMON_WORD_RARITY = 0.35;
 
 /**
  * Finds what people want to do by their own words. It knows synonyms and other forms of words, and accepts typing errors.
@@ -78,9 +86,9 @@ export class TaskIndex {
   constructor(private readonly names: ReadonlySet<string> = new Set()) {}
 
   add({ ref, title, words, text, weight = 1 }: TaskDocument): void {
-    const phrases = [title, ...words.split(',')].map((phrase) => this.readMeanings(phrase));
+    const phrases = [title, ...words.split(',')].map((phrase) => this.readPhrase(phrase));
     const index = this.tasks.push({ ref, weight, phrases }) - 1;
-    const [titleMeanings = new Set<string>(), ...otherMeanings] = phrases;
+    const [titleMeanings = new Set<string>(), ...otherMeanings] = phrases.map(({ meanings }) => meanings);
     this.addMeanings(index, this.readMeanings(text), TEXT_VALUE);
     for (const meanings of otherMeanings) {
       this.addMeanings(index, meanings, WORDS_VALUE);
@@ -88,6 +96,10 @@ export class TaskIndex {
     this.addMeanings(index, titleMeanings, TITLE_VALUE);
     const titleWords = splitSearchText(title).flatMap(({ word }) => word.split(' '));
     this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
+  }
+
+  private readPhrase(text: string): Phrase {
+    return { meanings: this.readMeanings(text), commonWords: new Set(commonWordsOf(text)) };
   }
 
   private readMeanings(text: string): Set<string> {
@@ -114,6 +126,7 @@ export class TaskIndex {
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));
     const totalRarity = rarities.reduce((total, rarity) => total + rarity, 0);
+    const commonWords = new Set(commonWordsOf(text));
 
     const scores = new Map<number, number>();
     for (const [partIndex, part] of parts.entries()) {
@@ -127,7 +140,9 @@ export class TaskIndex {
       .filter(([, coverage]) => coverage >= MIN_COVERAGE)
       .map(([taskIndex, coverage]) => {
         const { ref, weight, phrases } = this.tasks[taskIndex] as IndexedTask;
-        const similarity = Math.max(...phrases.map((phrase) => this.compare(parts, rarities, phrase)));
+        const similarity = Math.max(
+          ...phrases.map((phrase) => this.compare(parts, rarities, commonWords, phrase)),
+        );
         const score = coverage + PHRASE_VALUE * similarity;
         return { ref, score: weight * score, isExact, fitsWell: score >= MIN_SCORE_TO_FIT_WELL };
       })
@@ -219,13 +234,14 @@ export class TaskIndex {
   private compare(
     parts: readonly SearchedPart[],
     rarities: readonly number[],
-    phrase: ReadonlySet<string>,
+    commonWords: ReadonlySet<string>,
+    phrase: Phrase,
   ): number {
     let common = 0;
     let onlyInText = 0;
     const found = new Set<string>();
     for (const [index, { certainties }] of parts.entries()) {
-      const meaning = [...certainties.keys()].find((one) => phrase.has(one));
+      const meaning = [...certainties.keys()].find((one) => phrase.meanings.has(one));
       const rarity = rarities[index] ?? 0;
       if (meaning === undefined) {
         onlyInText += rarity;
@@ -237,13 +253,17 @@ export class TaskIndex {
     if (!common) return 0;
 
     let onlyInPhrase = 0;
-    for (const meaning of phrase) {
+    for (const meaning of phrase.meanings) {
       if (!found.has(meaning)) {
         onlyInPhrase += Math.log(
           1 + this.tasks.length / (1 + (this.valuesByMeaning.get(meaning)?.size ?? 0)),
         );
       }
     }
+    const sharedWords = [...commonWords].filter((word) => phrase.commonWords.has(word)).length;
+    common += COMMON_WORD_RARITY * sharedWords;
+    onlyInText += COMMON_WORD_RARITY * (commonWords.size - sharedWords);
+    onlyInPhrase += COMMON_WORD_RARITY * (phrase.commonWords.size - sharedWords);
     return common / (common + onlyInText + onlyInPhrase);
   }
 }

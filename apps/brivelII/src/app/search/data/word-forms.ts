@@ -64,7 +64,7 @@ export const wordsWithSynonyms: readonly string[] = [...meanings.keys()].filter(
 /** Returns what a word stands for. This is the same for all its forms and synonyms. */
 export function meaningOf(word: string): string {
   const stem = toStem(word);
-  return meanings.get(word) ?? meaningsOfStems.get(stem) ?? stem;
+  return meanings.get(word) ?? meanings.get(stem) ?? meaningsOfStems.get(stem) ?? stem;
 }
 
 /** A word of a text, or several words with a common meaning, such as "log out". */
@@ -86,6 +86,11 @@ export function splitSearchText(text: string): TextPart[] {
   }
   const importantParts = parts.filter(({ word, meaning }) => meaning || !ignoredWords.has(word));
   return importantParts.length ? importantParts : parts;
+}
+
+/** Returns the common words of a text, which `splitSearchText` leaves out. */
+export function commonWordsOf(text: string): string[] {
+  return readWords(text).filter((word) => ignoredWords.has(word));
 }
 
 /** Returns the longest synonym with several words that begins at this word. */

@@ -235,11 +235,8 @@ export class SiteSettingsPage implements OnDestroy {
 
   /** Warns before leaving if an email address is invalid, because the lists can't be saved then. */
   async canDeactivate(): Promise<boolean> {
-    if (!this.emailListSaver.isPending()) return true;
-
-    const { rows } = checkEmailLists(this.siteContacts());
-    this.siteContacts.set(rows);
-    const invalidRow = rows.find(({ error }) => error);
+    this.checkEmailLists();
+    const invalidRow = this.siteContacts().find(({ error }) => error);
     if (!invalidRow) return true;
 
     const message = this.language.text(invalidRow.error, { piece: invalidRow.invalidEmail });
@@ -317,7 +314,7 @@ export class SiteSettingsPage implements OnDestroy {
   /** Checks the email addresses when the person leaves a field, and shows errors. */
   protected checkEmailLists(): void {
     if (this.emailListSaver.isPending()) {
-      this.siteContacts.update((rows) => checkEmailLists(rows, { isEditing: true }).rows);
+      this.siteContacts.update((rows) => checkEmailLists(rows).rows);
     }
   }
 
@@ -420,7 +417,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   private async saveEmailLists(): Promise<boolean> {
-    const { rows, lists } = checkEmailLists(this.siteContacts(), { isEditing: true });
+    const { rows, lists } = checkEmailLists(this.siteContacts());
     this.siteContacts.set(rows);
     const areAllValid = !!lists;
     return areAllValid && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());

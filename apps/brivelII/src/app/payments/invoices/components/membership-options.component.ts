@@ -1,14 +1,4 @@
-import {
-  Component,
-  computed,
-  DestroyRef,
-  effect,
-  inject,
-  input,
-  output,
-  signal,
-  untracked,
-} from '@angular/core';
+import { Component, computed, effect, inject, input, output, signal, untracked } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -67,7 +57,6 @@ export class MembershipOptionsComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
-  private readonly destroyRef = inject(DestroyRef);
   private readonly groups = inject(ProductGroupService);
   private readonly membershipsNeeded = inject(MembershipsNeededService);
   private readonly navigation = inject(NavController);
@@ -141,7 +130,7 @@ export class MembershipOptionsComponent {
       this.loadPasses(loadNumber),
     ]);
     const isOutdated = loadNumber !== this.loadCount || club !== this.currentClub().club;
-    if (isOutdated || this.destroyRef.destroyed) return;
+    if (isOutdated) return;
 
     this.hasFailed.set(!neededMemberships);
     if (!neededMemberships) return;

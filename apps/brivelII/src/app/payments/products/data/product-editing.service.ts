@@ -97,11 +97,7 @@ export class ProductEditingService {
 
     const stripeConcessions = (concessionTypes || []).filter(({ deleted = -1 }) => !(deleted > 0));
     const editorData = { productTypes, allContactLabels, stripeConcessions };
-    if (isNew) {
-      // Treasurers can't change the product later, so they get all fields at once.
-      const hasFewFields = fastMode && this.rights.rights().canEditProducts;
-      return { ...editorData, ...this.setUpNewProduct(currentSeason || undefined, hasFewFields) };
-    }
+    if (isNew) return { ...editorData, ...this.setUpNewProduct(currentSeason || undefined, fastMode) };
 
     const [storedProduct] = products;
     if (!storedProduct) return undefined;
