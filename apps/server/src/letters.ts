@@ -1,3 +1,4 @@
+import { simplifiedText } from '@common/same-person';
 import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS } from '@common/time';
 import type { MailStops } from '@common/wire/manage-club';
@@ -6,7 +7,6 @@ import { DateTime } from 'luxon';
 import { areaState } from './area-state';
 import { directoryOf } from './contacts/state';
 import { type NotificationContent, notificationsOf } from './newsfeed/notifications';
-import { simplifiedText } from './registration/same-person';
 import { accountWithEmail, accountWithNumber, mayNeedGuardian } from './sign-up/accounts';
 import { sponsorsForEmails } from './website/mail-sponsors';
 import type { Account, Member, World } from './world';

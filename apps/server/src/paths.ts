@@ -14,6 +14,7 @@ import {
   Session,
   StatusRefusal,
 } from './handlers';
+import { createExternalServicePage } from './outbox/outside-frame';
 import { outboxPaths } from './outbox/paths';
 import type { RequestDispatcher } from './request-dispatcher';
 import type { World } from './world';
@@ -156,7 +157,7 @@ async function runPathHandler(
   response: ServerResponse,
   path: string,
   handler: PathHandler,
-  { range, 'accept-encoding': encodings }: IncomingHttpHeaders,
+  { accept, range, 'accept-encoding': encodings }: IncomingHttpHeaders,
   request: PathRequest,
 ) {
   try {
@@ -171,9 +172,28 @@ async function runPathHandler(
       sendResponse(response, 200, 'application/json', JSON.stringify(result ?? {}));
     }
   } catch (error) {
-    sendError(response, path, error);
+    const isExternalPage = path.startsWith('/outside/') && !!accept?.includes('text/html');
+    if (error instanceof Refusal && isExternalPage) {
+      const { title, text } = invalidLinkTexts[request.language];
+      const page = createExternalServicePage(title, text, '', request.language);
+      sendResponse(response, 404, 'text/html', page);
+    } else {
+      sendError(response, path, error);
+    }
   }
 }
+
+/** What people read if they open an old link to a bank or another provider. */
+const invalidLinkTexts = {
+  en: {
+    title: 'This link no longer works',
+    text: 'Please open Brivel and start again from there. If somebody sent you this link, ask them for a new one.',
+  },
+  es: {
+    title: 'Este enlace ya no funciona',
+    text: 'Abre Brivel y empieza de nuevo desde allí. Si alguien te envió este enlace, pídele uno nuevo.',
+  },
+};
 
 function sendError(response: ServerResponse, path: string, error: unknown): void {
   if (error instanceof StatusRefusal) {
@@ -358,7 +378,10 @@ function sendFile(response: ServerResponse, { type, content, headers, status }: 
 
 const PAGE_POLICY =
   "default-src 'self'; img-src 'self' data:; require-trusted-types-for 'script'; trusted-types";
-/** Uploaded files may contain scripts. This policy stops them if somebody opens the file in the browser. */
+/**
+ * Uploaded files may contain scripts. This policy stops them if somebody opens the file in the browser. PDFs have no
+ * policy, because Safari would show an empty page. Browsers never let the scripts in a PDF read the website’s data.
+ */
 const FILE_POLICY = "default-src 'none'; style-src 'unsafe-inline'; media-src 'self'; sandbox";
 
 function sendResponse(
@@ -370,12 +393,14 @@ function sendResponse(
 ) {
   const isText = type.startsWith('text/') || type.endsWith('json');
   const isPictureOrVideo = /^(image|video)\//.test(type);
+  if (type !== 'application/pdf') {
+    response.setHeader('content-security-policy', type === 'text/html' ? PAGE_POLICY : FILE_POLICY);
+  }
   response.writeHead(status, {
     'content-length': Buffer.byteLength(content),
     'content-type': isText ? `${type}; charset=utf-8` : type,
     'x-content-type-options': 'nosniff',
     'cache-control': isPictureOrVideo ? 'max-age=3600' : 'no-store',
-    'content-security-policy': type === 'text/html' ? PAGE_POLICY : FILE_POLICY,
     ...headers,
   });
   response.end(content);

@@ -132,6 +132,14 @@ it('reads the fields of a form exactly as they were typed', async () => {
   expect(await answer.json()).toHaveProperty('userHash');
 });
 
+it('explains what to do if somebody opens an old link to a provider', async () => {
+  const { server } = await setUp();
+  const headers = { accept: 'text/html', 'accept-language': 'es' };
+  const answer = await fetch(`${server.url}/outside/accounts/old`, { headers });
+  expect(answer.status).toBe(404);
+  expect(await answer.text()).toContain('Este enlace ya no funciona');
+});
+
 it('keeps running after a request for an invalid address', async () => {
   const { server } = await setUp();
   const status = async (path: string) => (await fetch(server.url + path)).status;

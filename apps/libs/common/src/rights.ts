@@ -7,7 +7,14 @@ import {
   managerLabelIds,
   withDescendantLabels,
 } from './members';
-import type { AddressLabel, ClubAccess, Contact, ContactAddress, ContactLabel } from './wire/contacts';
+import type {
+  AddressLabel,
+  ClubAccess,
+  ClubAccesses,
+  Contact,
+  ContactAddress,
+  ContactLabel,
+} from './wire/contacts';
 import type { ClubRecord } from './wire/session';
 
 // Who may do what in a club. Screens, guards and the server all use these functions. No other code reads
@@ -90,6 +97,18 @@ export function isOfficer(person: Person): boolean {
   const { title, access = {} } = person.address?.clubAccesses ?? {};
   const hasSpecialRight = Object.values(access).some((isGranted) => !!isGranted);
   return isAdministrator(person) || !!person.address?.isWebmaster || !!title || hasSpecialRight;
+}
+
+/**
+ * What everybody can see of an officer: their post, and whether they are only an administrator for certain things, such
+ * as a treasurer. Their other rights are private.
+ */
+export function publicClubAccesses({ title, roleRef, access }: ClubAccesses): ClubAccesses {
+  const visible: ClubAccesses = { title, roleRef };
+  if (access?.noClubAdmin) {
+    visible.access = { noClubAdmin: true };
+  }
+  return visible;
 }
 
 const CHILD_MAX_AGE = 18;

@@ -1,10 +1,20 @@
-import { ageOf, fullName } from './members';
+import { fullName, normalisedBirthday } from './members';
 
 /** What a club has typed about somebody, or what they say themselves. */
 export interface Described {
   firstName?: string;
   lastName?: string;
   dob?: string | null;
+  /** The birthday in a registration form. */
+  dateOfBirth?: string;
+}
+
+/** Whether two descriptions are of the same person: with the same name, and the same birthday if both are known. */
+export function isSamePerson(person: Described, other: Described): boolean {
+  if (simplifiedName(person) !== simplifiedName(other)) return false;
+
+  const [birthday, otherBirthday] = [person, other].map((one) => normalisedBirthday(birthdayOf(one)));
+  return !birthday || !otherBirthday || birthday === otherBirthday;
 }
 
 /**
@@ -12,9 +22,9 @@ export interface Described {
  * second surname. A father and son with the same name were born in different years.
  */
 export function mayBeSamePerson(person: Described, other: Described): boolean {
-  const [shortName = [], longName = []] = [wordsOf(person), wordsOf(other)].sort(
-    (words, otherWords) => words.length - otherWords.length,
-  );
+  const [shortName = [], longName = []] = [fullName(person), fullName(other)]
+    .map(wordsOf)
+    .sort((words, otherWords) => words.length - otherWords.length);
   const hasSameName = shortName.length > 0 && shortName.every((word) => longName.includes(word));
   const [yearOfBirth, otherYear] = [yearOfBirthOf(person), yearOfBirthOf(other)];
   return hasSameName && (!yearOfBirth || !otherYear || yearOfBirth === otherYear);
@@ -35,18 +45,25 @@ export function isShortForm({ firstName = '' }: Described, other: Described): bo
 
 /** Whether two people share a last name. Words such as "de" don't count. */
 export function haveCommonLastName({ lastName = '' }: Described, other: Described): boolean {
-  const otherNames = wordsOf({ lastName: other.lastName ?? '' });
+  const otherNames = wordsOf(other.lastName ?? '');
   const names = lastName.split(/[\s-]+/).filter((word) => /^\p{Lu}/u.test(word));
-  return names.some((name) => wordsOf({ lastName: name }).every((word) => otherNames.includes(word)));
+  return names.some((name) => wordsOf(name).every((word) => otherNames.includes(word)));
 }
 
+export const simplifiedName = (person: Described): string => simplifiedText(fullName(person));
+
+/** Returns a name in lower case, without accents, spaces and punctuation, to compare it. */
+export const simplifiedText = (text: string): string => wordsOf(text).join('');
+
 /** The words of a name in lower case, without accents and punctuation. */
-const wordsOf = (person: Described): string[] =>
-  fullName(person)
+const wordsOf = (text: string): string[] =>
+  text
     .normalize('NFD')
     .replace(/[\p{M}'’.]/gu, '')
     .toLowerCase()
     .split(/[^\p{L}\p{N}]+/u)
     .filter(Boolean);
 
-const yearOfBirthOf = ({ dob }: Described): string => (ageOf(dob) === 'Unknown' ? '' : (dob ?? '').slice(-4));
+const yearOfBirthOf = (person: Described): string => normalisedBirthday(birthdayOf(person)).slice(-4);
+
+const birthdayOf = ({ dob, dateOfBirth }: Described): string | null | undefined => dob ?? dateOfBirth;

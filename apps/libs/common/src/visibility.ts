@@ -7,7 +7,7 @@ import {
   relativeIds,
   withDescendantLabels,
 } from './members';
-import { canManagePayments, canSeeAllDetails, isTreasurer } from './rights';
+import { canManagePayments, canSeeAllDetails, isTreasurer, publicClubAccesses } from './rights';
 import type { Contact, ContactAddress, ContactLabel } from './wire/contacts';
 
 /**
@@ -157,10 +157,9 @@ function publicAddress(address: ContactAddress): ContactAddress {
   if (playCricket) {
     visible.clubData = { playCricket };
   }
-  // Everybody can see who has which post in the club, but not which rights they have.
-  const { title, roleRef } = address.clubAccesses ?? {};
-  if (title || roleRef) {
-    visible.clubAccesses = { title, roleRef };
+  const { clubAccesses } = address;
+  if (clubAccesses?.title || clubAccesses?.roleRef) {
+    visible.clubAccesses = publicClubAccesses(clubAccesses);
   }
   return visible;
 }

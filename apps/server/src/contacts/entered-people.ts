@@ -1,4 +1,4 @@
-import { mayBeSamePerson } from '@common/same-person';
+import { type Described, mayBeSamePerson } from '@common/same-person';
 import type { ContactAddress } from '@common/wire/contacts';
 import { addressesAndNumbersOf, readsInvitationOf } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
@@ -34,4 +34,11 @@ export function enteredPersonOf(world: World, member: Member): ContactAddress['e
 
   const { firstName, lastName, dob } = enteredPerson;
   return { firstName, lastName, dob };
+}
+
+/** What a club has typed about somebody whom it reaches through another person. Nobody can sign in with it. */
+export function withoutAddress(person: Described & Partial<Account>) {
+  const { firstName = '', lastName = '', dob, gender, occupation, countryId, countryName } = person;
+  const details = { firstName, lastName, dob: dob ?? '', gender, occupation, countryId, countryName };
+  return { ...details, email: '', registered: -1, lastActive: -1 };
 }

@@ -1,6 +1,7 @@
 import { countryByCode } from '@common/countries';
 import { isInCurrentSeason, isLive, isWaiting, parsePosition, relativeIds } from '@common/members';
 import type { Rights } from '@common/rights';
+import { isSamePerson, simplifiedName } from '@common/same-person';
 import { HOUR_MS } from '@common/time';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type {
@@ -32,23 +33,17 @@ import {
 } from '../protection/removed-people';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers, storeTextAnswer } from '../registration/questions';
-import { isSamePerson, simplifiedName } from '../registration/same-person';
 import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { announceAdministrator } from './administrator-letters';
 import { isLastAdministrator } from './administrators';
+import { withoutAddress } from './entered-people';
 import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
-import {
-  findPlace,
-  handOnPlace,
-  pushToAdministrators,
-  recordClubOpened,
-  withoutAddress,
-  type PlaceInClub,
-} from './opening-club';
+import { pushToAdministrators, recordClubOpened } from './opening-club';
+import { findPlace, handOnPlace, type PlaceInClub } from './place-in-club';
 import { changeProfileFields, changeSettings, findEditableAccount, saveProfile } from './profile-changes';
 import { storePersonalDetails } from './profiles';
 import { account as openAccount, member as openMember, team as openTeam } from './record-access';
@@ -487,10 +482,7 @@ function mergeDuplicate(session: Session, duplicate: Member, stayingId: number |
   const stayingMember = openMember(session, stayingId, 'manage');
   const stayingAccount = world.accounts.get(stayingMember.userAccountId)!;
   const duplicateAccount = world.accounts.get(duplicate.userAccountId)!;
-  refuseUnless(
-    isSamePerson(stayingAccount, { ...duplicateAccount, dateOfBirth: duplicateAccount.dob ?? '' }),
-    'These are two different people',
-  );
+  refuseUnless(isSamePerson(stayingAccount, duplicateAccount), 'These are two different people');
 
   // Only the duplicate may have a birthday, for example if a coach has entered the child without one.
   const hasBirthday = !!world.personIn(club, stayingMember.userAccountId)?.dob;

@@ -17,7 +17,8 @@ import { changeAddress, type MemberProfile } from './address-changes';
 import { isLastAdministrator } from './administrators';
 import { canSignIn } from './entered-people';
 import { moveMember } from './moving-member';
-import { moveToNewAddress, openClub, pushToAdministrators } from './opening-club';
+import { openClub, pushToAdministrators } from './opening-club';
+import { moveToNewAddress } from './place-in-club';
 import { storePersonalDetails } from './profiles';
 import { member as openMember } from './record-access';
 import { MemberView, pushMember } from './records';
@@ -69,24 +70,33 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
     isMissingId(update.targetUserAccountId) || matchesId(update.targetUserAccountId, userId);
   refuseUnless(update.firstName.trim(), 'A member needs a name');
   const hasNewPlace = isOwnProfile && openClub(session, update);
-  const requestedProfile = openProfile(session, update.targetUserAccountId ?? userId);
-  refuseUnless(canEditProfile(session, requestedProfile), 'You can’t change this profile');
-  const hasNewEmail = update.email.trim().toLowerCase() !== requestedProfile.contact.email.toLowerCase();
+  const profile = openProfile(session, update.targetUserAccountId ?? userId);
+  const { contact, member } = profile;
+  refuseUnless(canEditProfile(session, profile), 'You can’t change this profile');
+  const hasNewEmail = update.email.trim().toLowerCase() !== contact.email.toLowerCase();
+  if (!hasNewEmail) return storeProfile(session, profile, update, { isOwnProfile, hasNewPlace });
+
   refuseUnless(
-    !hasNewEmail || canChangeSignInDetails(session, requestedProfile.contact.userAccountId),
+    canChangeSignInDetails(session, contact.userAccountId),
     'Only administrators who can see members’ details can do this',
   );
-  const movedMember =
-    hasNewEmail && !isOwnProfile ? correctAddress(session, requestedProfile.member, update) : undefined;
-  const profile = movedMember ? openProfile(session, movedMember.userAccountId) : requestedProfile;
+  const movedMember = isOwnProfile ? undefined : correctAddress(session, member, update);
+  const currentMember = movedMember ?? member;
+  const otherAccount = findOtherAccount(session, update.email, currentMember);
+  if (otherAccount) return moveMembershipToOtherAccount(session, currentMember, otherAccount, update);
+
+  const currentProfile = movedMember ? openProfile(session, movedMember.userAccountId) : profile;
+  return storeProfile(session, currentProfile, update, { isOwnProfile, hasNewPlace });
+}
+
+function storeProfile(
+  session: Session,
+  profile: MemberProfile,
+  update: WithUntrustedIds<ProfileUpdate>,
+  { isOwnProfile, hasNewPlace }: { isOwnProfile: boolean; hasNewPlace: boolean },
+) {
   const { member } = profile;
   const { userAccountId } = member;
-  const otherAccount =
-    hasNewEmail && !member.detailsTypedByClub
-      ? findOtherAccount(session, update.email, userAccountId)
-      : undefined;
-  if (otherAccount) return moveMembershipToOtherAccount(session, member, otherAccount, update);
-
   const account = findEditableAccount(session, userAccountId);
   const edited = Date.now();
   savePersonalDetails(session, member, update);
@@ -133,13 +143,22 @@ function correctAddress(
     canChangeSignIn(session, findEditableAccount(session, userAccountId));
   if (!email || !isEntered || !canCorrect) return undefined;
 
-  storeAddressFields(session, member, { contactAccount: true, invitationDateTimestamp: -1 });
-  return moveToNewAddress(session, member, update, email);
+  const movedMember = moveToNewAddress(session, member, update, email);
+  storeAddressFields(session, movedMember ?? member, { contactAccount: true, invitationDateTimestamp: -1 });
+  return movedMember;
 }
 
-function findOtherAccount({ world }: Session, email: string, userAccountId: number): Account | undefined {
+/**
+ * Finds another account with a member’s new email address. If only the club has typed the member’s address, nobody signs in
+ * with it, so it may also belong to another account.
+ */
+function findOtherAccount(
+  { world }: Session,
+  email: string,
+  { userAccountId, detailsTypedByClub }: Member,
+): Account | undefined {
   const searchedEmail = email.trim().toLowerCase();
-  if (!searchedEmail) return undefined;
+  if (!searchedEmail || detailsTypedByClub) return undefined;
 
   return [...world.accounts.values()].find(
     (account) => account.email.toLowerCase() === searchedEmail && account.userAccountId !== userAccountId,

@@ -1,6 +1,6 @@
 import { teamEmailName } from '@common/mail-name';
 import { guardianIdsOf, normalisedBirthday } from '@common/members';
-import { mayBeSamePerson } from '@common/same-person';
+import { isSamePerson, mayBeSamePerson } from '@common/same-person';
 import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type {
@@ -15,7 +15,6 @@ import { areaState } from '../area-state';
 import { ENGLAND } from '../demo/clubs';
 import { daysFromToday, Dice } from '../demo/tools';
 import { createDemoSeasons } from '../payments/products/seasons';
-import { isSamePerson } from '../registration/same-person';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import { type Account, type Member, type Team, type World } from '../world';
 
@@ -305,11 +304,10 @@ export function findFormerRecord(
   if (ownRecord || !formerRecords || !normalisedBirthday(dob)) return ownRecord;
 
   const joined = world.membership(club, userAccountId)?.joined ?? Date.now();
-  const person = { ...account, dateOfBirth: dob ?? '' };
   return [...formerRecords.values()].find((record) => {
     // If somebody was in the club twice, a record was removed while they stayed.
     const hadLeftBefore = record.deleted <= joined;
-    return hadLeftBefore && !!normalisedBirthday(record.dob) && isSamePerson(record, person);
+    return hadLeftBefore && !!normalisedBirthday(record.dob) && isSamePerson(record, account);
   });
 }
 

@@ -1,6 +1,6 @@
 import { fullName } from '@common/members';
+import { simplifiedName } from '@common/same-person';
 import { safeName, sendLetter } from '../letters';
-import { simplifiedName } from '../registration/same-person';
 import type { Account, Member, World } from '../world';
 import { takenNameLetter } from './letters';
 import { directoryOf } from './state';

@@ -1,9 +1,8 @@
 import { ageOf, fullName, isAdult, isAdultMember } from '@common/members';
-import type { Described } from '@common/same-person';
+import { type Described, isSamePerson } from '@common/same-person';
 import type { InvitationReply } from '@common/wire/contacts';
 import { directoryOf, findFormerRecord } from '../contacts/state';
 import { refuseUnless, type Session } from '../handlers';
-import { isSamePerson } from '../registration/same-person';
 import type { Account, World } from '../world';
 import { isTeamOfAdults } from './teams-of-adults';
 
@@ -31,12 +30,10 @@ export function findRemovedAdults(
   person: Described,
   addressOwner: Account | undefined,
 ): number[] {
-  const { firstName = '', lastName = '', dob } = person;
-  const typedPerson = { firstName, lastName, dateOfBirth: dob ?? '' };
   const formerRecords = [...(directoryOf(world).formerMembers.get(club)?.values() ?? [])];
   // A child can have the name of an adult who was removed, and the club may not know this adult’s birthday.
-  const isChild = !isAdult(ageOf(dob));
-  const namesakes = isChild ? [] : formerRecords.filter((record) => isSamePerson(record, typedPerson));
+  const isChild = !isAdult(ageOf(person.dob));
+  const namesakes = isChild ? [] : formerRecords.filter((record) => isSamePerson(record, person));
   const ids = [addressOwner, ...namesakes].flatMap((account) => account?.userAccountId ?? []);
   return ids.filter((id) => wasRemoved(world, club, id));
 }

@@ -1,5 +1,6 @@
 import { countries } from '@common/countries';
 import { ageOf, guardianIdsOf, isAdult, normalisedBirthday } from '@common/members';
+import { isSamePerson } from '@common/same-person';
 import type { ServerOnly } from '@common/visibility';
 import type { Contact } from '@common/wire/contacts';
 import type { RegistrationPerson, RegistrationSaveRequest } from '@common/wire/registration';
@@ -21,7 +22,6 @@ import {
   rememberConfirmedInvitations,
 } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
-import { isSamePerson } from './same-person';
 
 export const isAcceptedMember = (member?: Member): boolean => !!member && !member.waiting;
 

@@ -1,5 +1,5 @@
 import { ageOf, isAdult, normalisedBirthday } from '@common/members';
-import { hasSimilarFirstName, mayBeSamePerson } from '@common/same-person';
+import { hasSimilarFirstName, isSamePerson, mayBeSamePerson } from '@common/same-person';
 import type { ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type {
   RegistrationPerson,
@@ -32,7 +32,6 @@ import { storeUserAction } from '../sign-up/marks';
 import type { Account, Member, World } from '../world';
 import { FamilyAccounts, isAcceptedMember } from './family-accounts';
 import { currentGroupId, findOpenGroups } from './open-groups';
-import { isSamePerson } from './same-person';
 import { isEnteredByClub, joinMoreTeams, markAsSelfRegistered, notifyTeamManagers } from './team-requests';
 import { sendGroupWelcome, sendRegistrationLetter } from './welcome-letters';
 
@@ -163,8 +162,7 @@ export class Registration {
     const isReturning = familyAccounts.returningUserIds.has(userAccountId);
     if (!member || !enteredPerson || !isReturning || !isInvitedPerson(world, member)) return;
 
-    const isEntered = (person: RegistrationPerson) =>
-      mayBeSamePerson(enteredPerson, { ...person, dob: person.dateOfBirth });
+    const isEntered = (person: RegistrationPerson) => mayBeSamePerson(enteredPerson, person);
     // If nobody has opened any club with this account, it contains only what clubs have typed.
     const isChildsAccount =
       !world.openedMembershipsOf(userAccountId).length && !hasSimilarFirstName(account, guardian);

@@ -57,6 +57,16 @@ it('refuses a file that is too large or has the wrong type, and does not serve i
   expect((await at('/storage/clubs/1/media/y/originals/original.png')).status).toBe(404);
 });
 
+it('stops scripts in files, but sends PDFs without a policy, because Safari would show an empty page', async () => {
+  const { storage, at } = await setUp();
+  const policyOf = async (path: string, type: string) => {
+    storage.save(path, type, 'content');
+    return (await at(`/storage/${path}`)).headers.get('content-security-policy');
+  };
+  expect(await policyOf('websites/1/crest.svg', 'image/svg+xml')).toContain('sandbox');
+  expect(await policyOf('websites/1/agenda.pdf', 'application/pdf')).toBeNull();
+});
+
 it('gives the upload address only to the member who announced the file, and only for that file', async () => {
   const { world, at } = await setUp();
   const [noor, wren] = ['Noor Haddad', 'Wren Ito'].map((name) => {

@@ -39,15 +39,15 @@ export default [
       saludar al equipo, presentarme,
       goalie, goalkeeper, defender, striker, more playing time, why is my son on the bench, thank you
       message, apologise, gift for the coach, ask a parent for a favour, carpool with another family,
-      talk to my daughter,  invite parents to a birthday,
-      portero, defensa, delantero,  por qué está en el banquillo, regalo para el entrenador,
+      talk to my daughter, invite parents to a birthday,
+      portero, defensa, delantero, por qué está en el banquillo, regalo para el entrenador,
       pedir un favor a otra familia, escribir a mi hija, no me dejan jugar,
       email of the coach, coach’s email address, is the coach angry with me, ask the coach something
       private, write to my grandson, chat with my grandson, say sorry to the coach,
       correo del entrenador, hablar con mi nieto, disculparme con el entrenador,
       can I watch training, can parents stay at practice, can I come and watch my child train, flowers
       for the coach, thank the coach,
-      se pueden quedar los padres,  dar las gracias al entrenador,
+      se pueden quedar los padres, dar las gracias al entrenador,
       I want to be goalkeeper, play in another position, change my position, playing time of my child,
       ask why my child doesn’t play, talk to other parents, write to another parent, contact a teammate,
       make a group with friends, parents’ group, ask the coach for extra training,
@@ -65,7 +65,9 @@ export default [
       mandar un mensaje, mensaje privado, chat nuevo, decir al entrenador,
       group chat, chat with the board, private chat, group for parents, chat de grupo, chat de padres,
       grupo de padres, nuevo chat, chat de la junta,
-      a quién escribo
+      a quién escribo,
+      who to contact,
+      write to one member, escribir a un socio
     `,
   },
   {
@@ -92,7 +94,8 @@ export default [
       mandar un recordatorio a todos, mensaje a los entrenadores,
       message all, message parents, message team, message coaches, email team, email coaches, send reminder,
       tell parents, mensaje a todos, mensaje a los padres, avisar a los padres, escribir a los entrenadores,
-      mandar un pdf a los padres
+      mandar un pdf a los padres,
+      ask all parents, anuncio para todos, preguntar a todos los padres
     `,
   },
   {
@@ -141,7 +144,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
-      kid came home with wrong coat,  buy used equipment, whose water bottle is this,
+      kid came home with wrong coat, buy used equipment, whose water bottle is this,
       tengo una sudadera que no es mía,
       someone took my son’s jacket,
       alguien ha visto una chaqueta,
@@ -157,7 +160,7 @@ export default [
       quién tiene los balones, quién tiene el botiquín, se dejó la chaqueta en el autobús, me dejé el
       móvil en el vestuario,
       lost jacket, lost my boots, lost property, lost and found, left my bag at training, forgot my
-      water bottle, found a shirt, wrong jacket,  sell my old boots, second
+      water bottle, found a shirt, wrong jacket, sell my old boots, second
       hand, used kit, give away, does anybody have spare shin pads, borrow, swap boots, marketplace,
       perdió la chaqueta, he perdido las botas, objetos perdidos, se dejó la mochila, olvidó la botella,
       encontré una camiseta, se llevó otra chaqueta, vender botas usadas, segunda mano, regalar ropa,
@@ -204,7 +207,8 @@ export default [
       offensive messages, report abuse, ban somebody, unblock, blocked by mistake,
       acoso, alguien me molesta, bullying, insultos, mensajes que no quiero, queja de alguien,
       protección de menores, me molestan, me insultan, no me siento seguro, mensajes ofensivos,
-      denunciar acoso, desbloquear, bloqueado sin querer
+      denunciar acoso, desbloquear, bloqueado sin querer,
+      someone sends bad messages, mensajes malos
     `,
   },
   {
@@ -268,7 +272,9 @@ export default [
       nobody reads our emails, wrong mail addresses, ha llegado el correo, los correos vuelven,
       acaban en spam, quién lo ha abierto,
       email not arrived, who opened, open rate, correo no llega, quién abrió,
-      they say they got no mail, quién recibió el correo, se envió el correo
+      they say they got no mail, quién recibió el correo, se envió el correo,
+      did members get the email, han recibido el correo, who read the newsletter, quién leyó el boletín,
+      who got my email
     `,
   },
 ] satisfies SearchEntry[];

@@ -18,7 +18,8 @@ export default [
       quién vino hace dos semanas, código en la puerta,
       who visited the ground, people at the ground last week, who was in the clubhouse, visitors sign in,
       quién ha estado en el campo, firmar la entrada,
-      sign-in sheet, who was here, check in, hoja de entrada, control de entrada
+      sign-in sheet, who was here, check in, hoja de entrada, control de entrada,
+      who was at the club yesterday
     `,
   },
   {

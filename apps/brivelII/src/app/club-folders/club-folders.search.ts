@@ -26,7 +26,8 @@ export default [
       normas para los padres, contrato con el ayuntamiento, plantilla, manual del club, orden del día,
       documents, rules, bylaws, forms, upload file, folder, treasurer’s report, report for the meeting,
       contract, handbook, documentos, carpeta, subir archivo, informe del tesorero, contrato,
-      plan de seguridad, compartir un word, protocolo
+      plan de seguridad, compartir un word, protocolo,
+      reglas del club
     `,
   },
 ] satisfies SearchEntry[];

@@ -27,7 +27,7 @@ export default [
       they win yesterday,
       ver los resultados, resultados de los últimos partidos, cómo quedó el equipo de mi nieto, han
       ganado,
-      who won, did we win,  final score,
+      who won, did we win, final score,
       matches this weekend, fixtures of all teams, all matches of the section, results of other teams,
       clash of pitches, pitch used twice, double booked, what’s on at the club,
       games on Saturday and Sunday, all fixtures, results of all teams this weekend, what’s on this month,

@@ -90,7 +90,8 @@ export default [
       le pegan a mi hijo, pegan a mi hija, le hacen bullying, se meten con mi hijo, tiene miedo de ir,
       el entrenador grita, queja del entrenador, el entrenador es injusto, un padre me grita, malas
       formas, racismo, insultan a mi hijo, protección de menores, delegado de protección, denunciar a
-      alguien, pelea, me amenazan
+      alguien, pelea, me amenazan,
+      coach is too strict, entrenador demasiado duro
     `,
   },
   {
@@ -141,7 +142,8 @@ export default [
       toilets, showers, borrow balls, equipment of the club, floodlights,
       reservar pista, reservar el campo, alquilar el local, cumpleaños en el club, llave del pabellón,
       horario del club, cuándo abre, contraseña del wifi, taquilla, vestuario, duchas, pedir balones,
-      material del club, luces
+      material del club, luces,
+      quien usa el gimnasio
     `,
   },
   {
@@ -180,7 +182,7 @@ export default [
       scorekeeper, linesman, timekeeper, grill, barbecue duty, bake sale, fundraiser help, paint the
       clubhouse, cut the grass, gardening, treasurer job, join the board, be on the committee, parent
       rep, team parent, offer a room, sponsor a team, fix the website,
-      anotador, juez de línea,  pintar el local, cortar el césped, delegado de equipo, madre
+      anotador, juez de línea, pintar el local, cortar el césped, delegado de equipo, madre
       delegada, entrar en la junta,
       I want to coach my son’s team, coach a team, help the coach,
       quiero entrenar al equipo de mi hijo, ayudar al entrenador,
@@ -192,7 +194,8 @@ export default [
       ayudar, quiero ayudar, ayudar en el torneo, ser árbitro, ser entrenador, entrar en la directiva,
       ayudar en el bar, hacer una tarta, voluntario,
       want to do something, quiero colaborar,
-      join the helpers, do something for the club
+      join the helpers, do something for the club,
+      help at the party, help at the festival, ayudar en la fiesta
     `,
   },
   {
@@ -241,7 +244,8 @@ export default [
       register a player, bring in a coach, niño nuevo, familia nueva, añadir niño, apuntar jugador,
       registrar jugador, meter socio, socio nuevo, alta nueva,
       team needs adding people, three new girls, incorporar a alguien, invito a un entrenador,
-      dos niñas nuevas, cómo invito
+      dos niñas nuevas, cómo invito,
+      que entren los entrenadores
     `,
   },
   {
@@ -269,7 +273,9 @@ export default [
       barcode, get new members, find new members, link de inscripción, enlace del club,
       página de inscripción, código qr, captar socios, hide the club for now,
       register online, online form link, advertise the club sign up, que se registren solos,
-      propaganda del club, dónde se apuntan
+      propaganda del club, dónde se apuntan,
+      where is the invite link,
+      get members in, conseguir socios
     `,
   },
   {
@@ -291,7 +297,8 @@ export default [
       wrong email in the invitation, reminder to join, take back an invitation, reenviar,
       no se ha registrado, invitaciones pendientes, no ha entrado, correo equivocado en la invitación,
       email went to spam, invite expired, poke people who did not join, no encuentra el correo,
-      insistir a los que faltan
+      insistir a los que faltan,
+      get parents on the app
     `,
   },
 ] satisfies SearchEntry[];

@@ -55,8 +55,8 @@ export default [
       do we need white shirts, bring a ball,
       han cambiado la hora del partido, hay que ir de blanco, llevan ellos el balón, al final hay
       partido,
-      did they move the game, home or away game, is it inside or outside,  does
-      training happen on a bank holiday, what time are they done, coach wants us there how early,  who are we playing,
+      did they move the game, home or away game, is it inside or outside, does
+      training happen on a bank holiday, what time are they done, coach wants us there how early, who are we playing,
       a qué hora hay que estar allí, hoy hay entreno o no,
       what do we need for the tournament, schedule changed, did the schedule change,
       qué necesitamos para el torneo, ha cambiado el horario,
@@ -70,7 +70,7 @@ export default [
       early do we have to be there, do parents stay,
       a qué hora quedamos, a qué hora lo llevo, con cuánta antelación,
       is there practice on the holiday, is the game still on, is the match on with this rain, weather
-      for the game,  what should my child wear, do they need lunch, what time do I pick up
+      for the game, what should my child wear, do they need lunch, what time do I pick up
       the kids, jersey colour for away games, home or away,
       hay entreno en festivo, se juega con lluvia, sigue en pie el partido, qué tiempo hará, en qué
       campo, tienen que llevar comida, a qué hora recojo a mi hijo, jugamos en casa o fuera,
@@ -81,7 +81,8 @@ export default [
       qué llevar, qué hay que traer, hay entrenamiento hoy, hay entreno, se juega hoy, se suspende, está
       cancelado, entrenamiento en vacaciones, qué ropa, qué equipación llevamos, de qué color jugamos,
       espinilleras, botas, cuándo termina, a qué hora acaba, cuánto dura, a qué hora los recojo, primer
-      día
+      día,
+      que traigo
     `,
   },
   {
@@ -92,20 +93,20 @@ export default [
     words: `
       back pain can’t train, running 20 min behind, we are away that weekend, kid is contagious,
       el jueves no puede, se encuentra mal, llego un poco tarde,
-      schedule conflict, tiene catequesis,  piano lesson on game day, tell coach we
+      schedule conflict, tiene catequesis, piano lesson on game day, tell coach we
       are out of town Saturday, tiene médico, my daughter can’t play this weekend, kid has detention,
       me es imposible ir, al final si podemos, he puesto que no por error, tiene examen y no va, my mom
       wont let me play,
       can’t come to the meeting, won’t be there, not coming to training,
       no puedo ir a la reunión, no voy a entrenar, no viene a entrenar,
       wedding, funeral, family visit, visitors at home, homework, school trip, birthday, class trip,
-      church, recital, braces, vaccination, hospital visit,  working late,
+      church, recital, braces, vaccination, hospital visit, working late,
       traffic, overslept, only coming for the second half, can only play the first half, leave early,
       pick up early, not sure yet, maybe, I’ll try to come, I changed my mind, count me in, count me
       out, skip training, miss practice, we are in, put him down for Saturday, tell the coach we’re
       coming, attending, sign off,
       boda, entierro, deberes, cumple, excursión del cole, vacuna, comunión, no tengo con quién dejarlo,
-      salgo tarde, solo puedo la primera parte, aún no lo sé, quizás,  cuenta conmigo, no
+      salgo tarde, solo puedo la primera parte, aún no lo sé, quizás, cuenta conmigo, no
       cuentes conmigo, nos saltamos el entreno, vamos a ir, avisar de que no va,
       take me off the lineup, I can’t play after all, child threw up, stomach ache, headache, cold, flu,
       covid, tired, grounded,
@@ -138,7 +139,8 @@ export default [
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
       confirmar que juego, cancelar mi plaza, turno,
-      cant do sunday, sign me up for saturday, apúntame el sábado
+      cant do sunday, sign me up for saturday, apúntame el sábado,
+      i cant help on sunday, no puedo ayudar el domingo
     `,
   },
   {
@@ -173,10 +175,11 @@ export default [
       exams, exam week, school trip, exámenes, semana de exámenes,
       holiday, vacation, absent for three weeks, out of town, unavailable for a month, travelling,
       long term injury, injured, not here, away for some weeks, abroad, travel, not there for two weeks,
-      break from training, pause,  absence, absent for a longer time,
+      break from training, pause, absence, absent for a longer time,
       not on Thursdays, away every week,
       vacaciones, ausente varias semanas, de viaje, fuera un mes, lesionado, lesión larga,
-      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso
+      en el extranjero, unas semanas fuera, ausencia larga, pausa, descanso,
+      gone for two weeks, gone for a while
     `,
   },
   {
@@ -206,7 +209,9 @@ export default [
       new event, add event, add match, new game, party, agm, repeat training, extra training,
       one more training, add a training just once, training for everybody, evento nuevo, añadir partido,
       añadir entreno, entreno extra, fiesta, campus, excursión,
-      winter party, clean up day, two trainings a week, dos entrenos por semana
+      winter party, clean up day, two trainings a week, dos entrenos por semana,
+      new training group times,
+      three trainings next week, tres entrenos la semana que viene
     `,
   },
   {
@@ -234,7 +239,9 @@ export default [
       helpers, need helpers, volunteers, rota, bar shifts, duty list, no referee, need a referee, jobs,
       voluntarios, ayudantes, turnos, tareas, sin árbitro, no tenemos árbitro, falta árbitro,
       who signed up to help, helpers for sunday,
-      who bakes cake, repartir trabajo
+      who bakes cake, repartir trabajo,
+      organise shifts,
+      need help at match, necesito ayuda en el partido
     `,
   },
   {
@@ -261,8 +268,11 @@ export default [
       event twice in the calendar, cancelar, cancelar entreno, anular partido, cerrado, borrar entreno,
       borrar evento,
       no training over easter, no training at christmas, no training on the bank holiday,
-      tell parents the match is off,  sin entreno en semana santa,
-      field locked, strike, huelga
+      tell parents the match is off, sin entreno en semana santa,
+      field locked, strike, huelga,
+      cancel an event that was only a test, rain so no match,
+      training off heat,
+      pitch unplayable, el campo no esta bien
     `,
   },
   {
@@ -290,7 +300,11 @@ export default [
       change time, change date, change place, new time, move match, move training, postpone,
       complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
       different pitch on friday, other hall this week, change the pitch for one match,
-      new date for the party, ahora jugamos en casa, entreno dentro
+      new date for the party, ahora jugamos en casa, entreno dentro,
+      wrong address for the match,
+      change the venue of training,
+      match is sunday not saturday, el partido es el sabado no el domingo,
+      cambiar ubicacion, reprogramar partido
     `,
   },
   {
@@ -308,7 +322,8 @@ export default [
       oops, put it back, wrong button, who deleted it, se me ha borrado, lo he borrado sin querer,
       quién lo ha borrado,
       go back, recover, volver atrás,
-      pressed wrong
+      pressed wrong,
+      deleted by accident, borrado por accidente
     `,
   },
   {
@@ -338,7 +353,8 @@ export default [
       confirmados,
       who comes to training,
       count for saturday,
-      who accepted
+      who accepted,
+      see replies
     `,
   },
   {
@@ -348,7 +364,7 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
-      do we have enough players, van todos,  who’s in for tonight, will there
+      do we have enough players, van todos, who’s in for tonight, will there
       be other kids, cuántos vamos,
       quién falta por contestar, hay gente suficiente,
       who said yes, is anyone else going, how many are we on Sunday, is my friend going
@@ -385,7 +401,8 @@ export default [
       dejar fuera a uno, formación,
       pick team, selection, suplentes, elegir equipo, pocos jugadores,
       more players needed, need two more for sunday, faltan dos para el domingo,
-     
+      make team for sunday, hacer equipo para el domingo,
+      who is in the team
     `,
   },
   {
@@ -416,7 +433,8 @@ export default [
       viene uno de otro equipo, no está en la lista del evento,
       trial, try out, taster, prueba, jugador invitado,
       school friend wants to train, someone from b team helps,
-      add a player to a match
+      add a player to a match,
+      invite another team
     `,
   },
   {
@@ -434,7 +452,7 @@ export default [
       marcador, goles, quién marcó, goleadores, mejor jugador, tarjeta amarilla, tarjeta roja,
       estadísticas del partido, hemos ganado, apuntar goles, resultado final, resultado del partido,
       hemos perdido, registrar goles,
-      we lost 4 2, we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
+      we drew, final whistle, who got booked, own goal, put the score in, score is wrong,
       hemos empatado, poner el marcador, gol en propia puerta, el resultado está mal,
       add score, scorers, tarjetas
     `,
@@ -458,7 +476,8 @@ export default [
       who came on tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
       everybody home safe, quién ha venido hoy, quién ha faltado hoy, contar a los niños,
       pasar lista,
-      check in kids
+      check in kids,
+      mark who was there
     `,
   },
   {
@@ -656,7 +675,7 @@ export default [
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
       máximo de participantes, cerrar inscripción,
       at most 20 children, maximum number of children, como mucho 20 niños,
-      last day to answer, answer by friday, party is full, how many can come, stop replies,
+      last day to answer, answer by friday, party is full, how many can come,
       first come first served, último día para contestar, aforo, cuántos pueden venir,
       max players, full, last day, límite, plazas, plazo, máximo,
       solo 12 plazas

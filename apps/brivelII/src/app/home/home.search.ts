@@ -82,7 +82,8 @@ export default [
       borrar el club, cerrar el club, eliminar el club entero, club creado por error, club de prueba,
       disolver el club,
       two clubs with the same name, club has closed, stop using the app, dejar de usar la app,
-      el club ha cerrado
+      el club ha cerrado,
+      delete club
     `,
   },
   {

@@ -26,7 +26,8 @@ export default [
       type of sport, country of the club, age limit for juniors, newsfeed settings,
       solo los administradores pueden publicar, cambiar la moneda, otro deporte, prohibir publicar,
       club details, wrong sport, change sport, settings of the club, deporte equivocado,
-      dollars, dólares
+      dollars, dólares,
+      who is allowed to post
     `,
   },
   {
@@ -66,7 +67,10 @@ export default [
       merge two teams, añadir equipo, borrar equipo, grupo nuevo, equipo mixto, juntar dos equipos,
       sort teams, new squad, adults team, delete old team, equipo de adultos, ordenar equipos,
       fusionar equipos,
-      team belongs to another section, take somebody off the committee
+      team belongs to another section, take somebody off the committee,
+      teams for next year,
+      add a boys’ team,
+      two teams become one, hide a team, ocultar equipo
     `,
   },
   {
@@ -108,7 +112,9 @@ export default [
       quién puede ver los pagos,
       treasurer, board members, webmaster, safeguarding officer, tesorero, junta, responsable de protección,
       somebody for payments, vicepresidente, alguien para los pagos, derechos del tesorero,
-      responsable de prensa
+      responsable de prensa,
+      assign a treasurer, responsable de menores,
+      repartir cargos
     `,
   },
   {

@@ -138,7 +138,7 @@ export default [
       my son is done with soccer, cancel for my daughter only,
       my child doesn’t want to go to training,
       el niño no quiere ir a entrenar,
-      too much school, other hobby,  last day, my child is moving away,
+      too much school, other hobby, last day, my child is moving away,
       odia el fútbol, demasiados deberes, cambia de deporte,
       my son doesn’t want to come back, my daughter doesn’t want to go any more,
       no quiere volver, mi hija no quiere ir más,
@@ -267,7 +267,9 @@ export default [
       está en el equipo equivocado, pasarlo al primer equipo, subir a un niño, ahora juega en el otro equipo,
       move kid, move a player, take out of the team, player leaves my team, player wants to leave,
       two teams, cambiar equipo, mover niño, cambiar de grupo, un jugador deja mi equipo, en dos equipos,
-      está mal el equipo, también juega en el b
+      está mal el equipo, también juega en el b,
+      put kids into teams, pasar un jugador a otro equipo, meter a un jugador en un equipo,
+      añadir a otro grupo
     `,
   },
   {
@@ -294,7 +296,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
-      can’t see anything, still not accepted,  I only see one of my kids,
+      can’t see anything, still not accepted, I only see one of my kids,
       solo veo a uno de mis hijos, ha desaparecido mi equipo,
       not assigned to a team,
       no tengo equipo,
@@ -342,7 +344,9 @@ export default [
       who coaches on wednesday, añadir entrenador, quitar entrenador, cambiar entrenador, ayudante,
       sustituto,
       swap two coaches, coaches change teams,
-      father becomes trainer, give group to somebody
+      father becomes trainer, give group to somebody,
+      nuevo entrenador para el benjamin,
+      replace coach, reemplazar entrenador
     `,
   },
   {
@@ -366,7 +370,8 @@ export default [
       teléfono mal, cumpleaños mal, cambiar teléfono de un socio, cambiar apellido,
       birthday missing, date of birth missing, no birthday, no phone number in the profile,
       falta la fecha de nacimiento,
-      moved to another street, wrong gender, sexo equivocado
+      moved to another street, wrong gender, sexo equivocado,
+      kid has wrong age, edad equivocada
     `,
   },
   {
@@ -415,7 +420,8 @@ export default [
       remove member, delete member, delete player, remove someone, ban, left, has left,
       cancelled membership, moved away, died, baja, borrar socio, eliminar socio, quitar jugador, se ha ido,
       dar de baja a un socio, baja de un socio, se da de baja,
-      take off ex member, doesnt want to be a member, perfil falso, ya no quiere ser socio, sacar del club
+      take off ex member, doesnt want to be a member, perfil falso, ya no quiere ser socio, sacar del club,
+      un socio se va, a member leaves
     `,
   },
   {
@@ -442,7 +448,9 @@ export default [
       admin, add admin, make admin, remove admin, stop being admin, dar admin, hacer administrador,
       quitar administrador,
       necesito un suplente,
-      pass the club on
+      pass the club on,
+      segundo administrador,
+      help me manage, que alguien me ayude a gestionar
     `,
   },
   {

@@ -39,7 +39,8 @@ export default [
       who joined in december, new this month, who has left, cuántos niños, cuántos somos, sin equipo,
       menores, mayores de edad, quién ha entrado este mes,
       child without a team, count members, niño sin equipo,
-      members from one street, kids born 2015, solo chicas, nacidos en 2015
+      members from one street, kids born 2015, solo chicas, nacidos en 2015,
+      who can be photographed
     `,
   },
   {
@@ -60,7 +61,9 @@ export default [
       import, upload, import list, excel, spreadsheet, google sheets, old list, member file,
       update the list from a file, importar, subir lista, excel, fichero de socios,
       add 100 people, member data from old software, bulk add, update many phone numbers,
-      pasar datos antiguos, añadir 100 personas
+      pasar datos antiguos, añadir 100 personas,
+      import players,
+      load list
     `,
   },
   {
@@ -88,7 +91,9 @@ export default [
       export, download, email addresses, addresses, phone numbers of all, birthday, ages, backup,
       mailing list, federation list, honorary members, member report, exportar, descargar, listado,
       direcciones, correos de todos, cumpleaños, edades, copia de seguridad, socios de honor,
-      names for the bus, hoja con teléfonos, nombres para el autobús, quién cumple años
+      names for the bus, hoja con teléfonos, nombres para el autobús, quién cumple años,
+      member statistics, estadisticas de socios,
+      list in excel, listado en excel
     `,
   },
   {
@@ -111,7 +116,8 @@ export default [
       add dad to a player, brothers, twins, no guardian, vincular, gemelos, hermanos, unir familia,
       añadir madre, falta un tutor,
       child of divorced parents, wrong family, los dos padres, madre con dos hijos, no ve a su hijo,
-      familia mal unida
+      familia mal unida,
+      conectar familia
     `,
   },
   {
@@ -129,7 +135,8 @@ export default [
       take the stepfather off, court order, quitar al abuelo, el padre ya no puede verlo, orden judicial,
       unlink, wrong parent, remove dad, remove mum, ex wife, ex husband, take away a parent’s access,
       desvincular, quitar padre, quitar madre, padre equivocado,
-      nanny should not see this, quitar a la niñera
+      nanny should not see this, quitar a la niñera,
+      remove a parent from a child
     `,
   },
   {
@@ -147,7 +154,9 @@ export default [
       special needs, quién toma medicinas, celíacos, epilepsia, diabéticos,
       quién no puede comer frutos secos,
       medical, allergies, inhaler, medication, special diet, vegetarian, médico, alergias, medicación, dieta,
-      bee sting, insulin, disabilities, picadura de abeja, insulina, discapacidad
+      bee sting, insulin, disabilities, picadura de abeja, insulina, discapacidad,
+      medical notes,
+      see medical data, ver datos medicos
     `,
   },
   {
@@ -161,7 +170,7 @@ export default [
       primeros auxilios, socorrista, quién sabe primeros auxilios,
       who can do first aid, first aid course, defibrillator, quién tiene el curso de primeros auxilios,
       desfibrilador,
-      who is a medic, paramedic, quién es enfermero, botiquín
+      paramedic, quién es enfermero, botiquín
     `,
   },
   {
@@ -224,7 +233,8 @@ export default [
       nuevos, quién quiere entrar,
       who wants to join the club, let in new people,
       somebody wants to join, admitir socios,
-     
+      accept kid,
+      who would like to join
     `,
   },
   {
@@ -249,7 +259,8 @@ export default [
       form, registration form, questions, edit form, consent form, declarations, privacy policy, terms,
       formulario, preguntas, editar formulario, política de privacidad, autorizaciones de los padres,
       what parents have to fill in, ask for nationality, correo de bienvenida, texto de bienvenida,
-      casilla nueva
+      casilla nueva,
+      ask for the birthday
     `,
   },
   {
@@ -267,7 +278,8 @@ export default [
       remind parents about the form, no han rellenado el formulario, falta la firma, quién no ha firmado,
       unsigned, missing forms, form reminder, incomplete, not filled in, sin rellenar,
       formularios que faltan, falta firmar,
-      faltan datos de los padres
+      faltan datos de los padres,
+      remind parents to register, people with unfinished registration, registro sin terminar
     `,
   },
   {
@@ -291,7 +303,8 @@ export default [
       siguen saliendo los del año pasado, preguntar quién sigue, curso nuevo,
       season, archive, renewals, renew everyone, september, nueva temporada, temporada, archivar,
       renovaciones, renovar a todos, quién continúa,
-      new start after summer, wrap up the year, después del verano
+      new start after summer, wrap up the year, después del verano,
+      los niños suben despues del verano
     `,
   },
   {

@@ -21,7 +21,7 @@ export default [
     isAvailable: ({ user, labels, club }) => canPostNews(user, labels, club),
     words: `
       post photos, upload pictures, share photos of the tournament, publish news,
-      put photos where parents find them, announce something, write on the newsfeed,  photos,
+      put photos where parents find them, announce something, write on the newsfeed, photos,
       album, tournament pictures, put photos online, share an album, say thank you to everybody,
       post something, inform the club, show pictures to the parents,
       subir fotos, publicar fotos, compartir fotos del torneo, publicar una noticia, poner fotos, álbum,

@@ -97,7 +97,7 @@ export default [
       cancelar mi suscripción,
       don’t want to be a member any more,
       no quiero seguir siendo socio,
-      too old, retire, emigrate, died,  cancel everything, stop
+      too old, retire, emigrate, died, cancel everything, stop
       paying,
       me jubilo, no tengo tiempo, cancelarlo todo, dejar de pagar,
       leave without my parents knowing,

@@ -288,19 +288,21 @@ export class VirtualList<Row> {
   }
 
   /**
-   * Replaces the rows. The row at the top keeps its position, or the next one if it was removed. After a change of
-   * `view`, the list starts at the top instead.
+   * Replaces the rows. The row at the top keeps its position. If it was removed, the next remaining row moves up to the
+   * top. After a change of `view`, the list starts with its first row instead.
    */
   private replaceRows(rows: readonly Row[], isNewView: boolean): void {
     const { key, canReachTop } = this.options;
     const { browserScrollBack } = this;
     this.indexByKey = new Map(rows.map((row, index) => [key(row), index]));
-    const topIndex = this.indexAt(this.visibleTop + browserScrollBack);
+    const visibleTop = this.visibleTop + browserScrollBack;
+    const topIndex = this.topRowIndex(visibleTop);
     const anchorIndex = this.currentRows.findIndex(
       (row, index) => index >= topIndex && this.indexByKey.has(key(row)),
     );
     const anchorRow = this.currentRows[anchorIndex];
-    const anchorPosition = this.positionOf(anchorIndex);
+    const topPosition = Math.max(this.positionOf(topIndex), visibleTop + SPACE_BELOW_ROW);
+    const anchorPosition = Math.min(this.positionOf(anchorIndex), topPosition);
 
     this.currentRows = rows;
     this.reachingIndex = canReachTop ? rows.findIndex(canReachTop) : -1;
@@ -315,6 +317,12 @@ export class VirtualList<Row> {
       this.element.scrollTop = 0;
     }
     this.drawNearbyRows();
+  }
+
+  /** Returns the index of the first row that people can see if the visible part begins at this position. */
+  private topRowIndex(visibleTop: number): number {
+    // Add 2 pixels, because browsers round positions.
+    return this.indexAt(visibleTop + SPACE_BELOW_ROW + 2);
   }
 
   /**
@@ -490,8 +498,7 @@ export class VirtualList<Row> {
     const isMovedByCode = this.isAutoScrolling || performance.now() < this.ignoreScrollsUntil;
     if (isMovedByCode) return;
 
-    // Add 2 pixels, because browsers round positions.
-    const topRow = this.currentRows[this.indexAt(this.visibleTop + 2)];
+    const topRow = this.currentRows[this.topRowIndex(this.visibleTop)];
     if (!topRow || topRow === this.reportedRow) return;
 
     this.reportedRow = topRow;

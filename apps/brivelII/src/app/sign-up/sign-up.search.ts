@@ -32,7 +32,8 @@ export default [
       forgot my password, reset password, change password, new password, what is my password, can’t log
       in, code doesn’t arrive, no login code,
       he olvidado la contraseña, contraseña olvidada, cambiar contraseña, recuperar contraseña, cuál es
-      mi contraseña, no puedo entrar, no me llega el código
+      mi contraseña, no puedo entrar, no me llega el código,
+      parents can’t log in
     `,
   },
 ] satisfies SearchEntry[];

@@ -14,7 +14,7 @@ export default [
       parents in my child’s team, other kids in the team,
       otros niños del equipo,
       my shirt number, which number am I, who has number 10, over 40s, veterans, masters, under 10s,
-      beginners, toddlers, ladies, mixed team, girls’ team, second team, list of players,  new coach, captain,
+      beginners, toddlers, ladies, mixed team, girls’ team, second team, list of players, new coach, captain,
       mi dorsal, qué número llevo, quién lleva el 10, veteranos, alevín, benjamín, cadete, infantil,
       juvenil, principiantes, equipo mixto, equipo de chicas,
       how many members do we have, how many players are in the team,
@@ -53,7 +53,8 @@ export default [
       quién viene siempre, cuántas veces ha venido, quién no viene nunca,
       how often he trained, missed training, faltas, quién no viene, cuántas veces entrenó,
       los que más entrenan,
-      attendance last month
+      attendance last month,
+      quien fue al entreno
     `,
   },
   {

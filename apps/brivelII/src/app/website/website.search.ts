@@ -15,7 +15,8 @@ export default [
       how many clicks, who looks at our site, change the front page, background of the website,
       make the website nicer, cambiar la portada de la web, cuántos clics, arreglar la web,
       edit website, change website, homepage, web stats, start page, editar web, cambiar web, portada,
-      colores de la web
+      colores de la web,
+      open website editor, abrir editor
     `,
   },
   {
@@ -42,7 +43,8 @@ export default [
       start page of the website, artículo, menú, galería, editar página, vídeo en la web,
       press release, news item, nota de prensa,
       put news on the site, poner noticias en la web, horario en la página, results on the page,
-      quiénes somos
+      quiénes somos,
+      upload photos to the website
     `,
   },
   {

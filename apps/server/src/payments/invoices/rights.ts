@@ -1,12 +1,12 @@
 import { guardianIdsOf, treasurerLabelIds } from '@common/members';
 import { ProductType } from '@common/product-type';
+import { type Described, isSamePerson } from '@common/same-person';
 import type { Invoice } from '@common/wire/payments/invoices';
 import { MemberView, withTeamsBelow } from '../../contacts/records';
 import { directoryOf } from '../../contacts/state';
 import { eventsOf, type StoredEvent } from '../../events/state';
 import { EventView } from '../../events/view';
 import { refuseUnless, type Session } from '../../handlers';
-import { isSamePerson } from '../../registration/same-person';
 import type { Account, Member } from '../../world';
 import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
 
@@ -182,10 +182,8 @@ export function findChildrenWhoLeft(guardianIds: readonly number[], session: Ses
 
   // Leave out children who were in the club twice, and are still members with their other record.
   const currentAccounts = accountsOf(world.members(club), session);
-  const isMemberWithOtherRecord = ({ firstName, lastName, dob }: (typeof childrenWhoLeft)[number]) => {
-    const child = { firstName, lastName, dateOfBirth: dob ?? '' };
-    return currentAccounts.some((account) => isSamePerson(account, child));
-  };
+  const isMemberWithOtherRecord = (child: Described) =>
+    currentAccounts.some((account) => isSamePerson(account, child));
   return childrenWhoLeft
     .filter((child) => !isMemberWithOtherRecord(child))
     .map(({ userAccountId }) => userAccountId);

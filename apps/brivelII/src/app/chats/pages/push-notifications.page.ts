@@ -1,10 +1,12 @@
 import { NgTemplateOutlet } from '@angular/common';
 import {
+  afterNextRender,
   Component,
   computed,
   effect,
   type ElementRef,
   inject,
+  Injector,
   input,
   linkedSignal,
   type OnDestroy,
@@ -25,6 +27,7 @@ import { injectLater } from '@app/platform/data/inject-later';
 import { KeyboardService } from '@app/platform/data/keyboard.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { markup } from '@app/platform/data/markup';
+import { focusField } from '@app/platform/data/physical-keyboard';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -54,6 +57,7 @@ import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
+import type { IonInput } from '@ionic/angular/ion-input';
 import { IonNav } from '@ionic/angular/ion-nav';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
@@ -164,6 +168,8 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     !this.resolution.isMobileResolution && !inject(PlatformService).isNative;
   protected readonly emojiOpen = signal(false);
   private readonly messageField = viewChild<ElementRef<HTMLTextAreaElement>>('field');
+  private readonly listNameField = viewChild<IonInput>('listNameField');
+  private readonly injector = inject(Injector);
 
   protected readonly type = linkedSignal(() => this.sendType());
   /**
@@ -492,6 +498,14 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     );
     toggle.checked = isConfirmed;
     this.copyViaEmail.set(isConfirmed);
+  }
+
+  /** Chooses whether to save the recipients as a list. Its name is required, so the field for it is scrolled into view. */
+  protected toggleSaveList(saveList: boolean): void {
+    this.saveList.set(saveList);
+    if (saveList) {
+      afterNextRender(() => void focusField(this.listNameField()), { injector: this.injector });
+    }
   }
 
   protected async previewEmail(): Promise<void> {

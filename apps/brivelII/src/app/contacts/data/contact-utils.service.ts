@@ -5,6 +5,7 @@ import { escapeMarkup } from '@app/platform/data/markup';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { ageOf, fullName, guardianIdsOf, isInCurrentSeason, isLive, labelsById } from '@common/members';
+import { canSetUpClub } from '@common/rights';
 import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
@@ -80,11 +81,11 @@ export class ContactUtilsService {
   }
 
   /** Returns the titles of the member's posts in the whole club, such as "Treasurer, Administrator". */
-  private clubPostsHtml({ address, voucherAdministrator }: Contact): string {
-    const { title = '', roleRef } = address.clubAccesses ?? {};
+  private clubPostsHtml(contact: Contact): string {
+    const { title = '', roleRef } = contact.address.clubAccesses ?? {};
     const titleOfRole = (role: string) => this.language.text(`clubTools.roles.refs.${role}.title`);
     const postTitles = [roleRef ? titleOfRole(roleRef) : title];
-    if (voucherAdministrator) {
+    if (canSetUpClub(contact)) {
       postTitles.push(titleOfRole('brivelAdmin'));
     }
     const uniqueTitles = new Set(postTitles.filter(Boolean));

@@ -2,7 +2,7 @@ import { TestBed } from '@angular/core/testing';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ageOf, isAdult, isAdultMember, isDeletedMember, isListedAsActive } from '@common/members';
 import { DAY_MS } from '@common/time';
-import type { Contact } from '@common/wire/contacts';
+import type { ClubAccesses, Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
 import { signIn } from '../../../../../server/src/testing/device';
 import { World } from '../../../../../server/src/world';
@@ -166,4 +166,27 @@ it('does not name members who have refused this, and removes their addresses whe
       lookUp,
     ),
   ).toEqual(['Ask or now', 'Or bar@pub.example']);
+});
+
+it('calls only full administrators “Administrator”, and others by their post', async () => {
+  await signIn('Noor Haddad');
+  const addPosts = TestBed.inject(ContactUtilsService).createTeamsAdder([], 1, { showClubPost: true });
+  const postsOf = (clubAccesses?: ClubAccesses) =>
+    addPosts({
+      voucherAdministrator: true,
+      addressLabels: [],
+      address: { clubAccesses },
+    } as unknown as Contact).teams;
+  const role = { title: 'Treasurer', roleRef: 'treasurer' } as const;
+  const appointedTreasurer = { ...role, access: { noClubAdmin: true } };
+  const founder = role;
+  // The texts aren't loaded here, so the titles are their keys.
+  const [administrator, treasurer] = ['brivelAdmin', 'treasurer'].map(
+    (ref) => `clubTools.roles.refs.${ref}.title`,
+  );
+  expect([postsOf(), postsOf(appointedTreasurer), postsOf(founder)]).toEqual([
+    administrator,
+    treasurer,
+    `${treasurer}, ${administrator}`,
+  ]);
 });

@@ -32,6 +32,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { SheetsService } from '@app/platform/data/sheets.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
+import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { PaymentPlanService } from '@app/shared/data/payment-plan.service';
 import { normaliseForSearch } from '@app/shared/data/search-text';
@@ -85,6 +86,7 @@ export class TicketBookingComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly products = inject(ClubProductsService);
   private readonly clubInvoices = inject(ClubInvoicesService);
+  private readonly clubs = inject(ClubService);
   private readonly dates = inject(DateTimeService);
   private readonly invoiceOptions = inject(InvoiceOptionsService);
   private readonly language = inject(LanguageService);
@@ -373,9 +375,11 @@ export class TicketBookingComponent {
     this.setRows(this.rows().filter(({ key }) => !bookedKeys.includes(key)));
   }
 
-  private createInvoices(rows: BookingRow[], event: EventFixture): Promise<Invoice[] | false> {
-    const description = `${event.title} ${this.dates.toFormat(event.startDate, 'cccc d LLLL')}`;
-    const guestName = this.language.text('events.tickets.guest');
+  private async createInvoices(rows: BookingRow[], event: EventFixture): Promise<Invoice[] | false> {
+    const club = this.clubs.getCurrentClub();
+    const day = this.dates.toFormatForMembers(club, event.startDate, 'cccc d LLLL');
+    const description = `${event.title} ${day}`;
+    const guestName = await this.language.textForMembers(club, 'events.tickets.guest');
     return this.clubInvoices.createInvoices({
       targetUserAccountId: this.currentUser().userAccountId,
       eventFixtureId: event.eventFixtureId,

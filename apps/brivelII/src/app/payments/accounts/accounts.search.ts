@@ -18,7 +18,9 @@ export default [
       new bank, our bank has changed, where do payments go, which account gets the money,
       poner la cuenta del club, adónde va el dinero, hemos cambiado de banco,
       bank, bank account, stripe login, iban, banco,
-      titular de la cuenta
+      titular de la cuenta,
+      change the bank account,
+      where is the money sent, donde llega el dinero
     `,
   },
   {
@@ -39,7 +41,8 @@ export default [
       accept cards, pay online, take payments, pagos online, cobrar con tarjeta,
       pay button, pay by phone, let parents pay in app, que paguen en la app, botón de pago,
       pagar con el móvil,
-     
+      paypal,
+      como cobro
     `,
   },
   {

@@ -60,7 +60,8 @@ export default [
       recibo, justificante, comprobante de pago, qué he pagado, historial de pagos,
       factura para la empresa, factura en pdf, confirmación de pago, facturas pagadas,
       facturas antiguas, descargar factura, copia de la factura,
-      member wants a receipt, copy of a receipt
+      member wants a receipt, copy of a receipt,
+      certificate of payment, certificado de pago
     `,
   },
   {
@@ -122,7 +123,7 @@ export default [
     words: `
       wait until payday, can I pay in pieces, short on cash this month,
       can I split it into payments, need more time, can’t pay right now,
-      pagar poco a poco, no puedo pagar todo junto,  no llego a fin de mes,
+      pagar poco a poco, no puedo pagar todo junto, no llego a fin de mes,
       too poor, social fund, reduced rate, half price, instalments, payment plan, welfare, benefits,
       pensioner, retired, disabled, family with many children, third child free, pay in two parts,
       tarifa reducida, jubilado, pensionista, discapacidad, tercer hijo, pagar en dos veces, prórroga,
@@ -150,11 +151,11 @@ export default [
     words: `
       fee for a game we didn’t play, I never ordered this, dispute a charge, it shows unpaid,
       no he pedido esto, sale un pago que no es mío, ya está pagado y me lo reclaman, por qué es más
-      caro,  me han cobrado un partido que no jugué,
+      caro, me han cobrado un partido que no jugué,
       I already paid this, why do I owe money, charged for someone else, paid twice,
       they charged me too much, pone pendiente y está pagado, me cobran de más, por qué me cobran esto,
       ya lo pagué,
-      double fine, fine I don’t deserve, charged for training I missed,  not my invoice,
+      double fine, fine I don’t deserve, charged for training I missed, not my invoice,
       old bill, amount is different, paid in cash but still due, paid by transfer but still open,
       collection letter, why do I owe, what is this payment for, price went up, more than
       last year,

@@ -46,7 +46,9 @@ export default [
       income, report, accounts, payouts, totals, how much came in, annual report, receipts of all members,
       ingresos, informe, totales,
       close the books, end of the financial year, books for the year,
-      lista para hacienda
+      lista para hacienda,
+      payments this month, all payments,
+      export to excel, export payments to excel, export invoices, payments as a spreadsheet
     `,
   },
   {
@@ -66,7 +68,8 @@ export default [
       familias que van atrasadas, segundo aviso, no paga nunca,
       who owes, reminder, remind one family, lista de impagados, recordatorio, no han pagado,
       who hasn’t paid yet, still not paid,
-      open amounts, cuentas pendientes, tercer aviso
+      open amounts, cuentas pendientes, tercer aviso,
+      unpaid match fees
     `,
   },
   {
@@ -121,7 +124,10 @@ export default [
       charge, invoice, send bill, ask for money, bill parents, factura, pedir dinero, recaudar,
       pasar la cuota, cobrar la cuota de enero,
       dinero para el regalo,
-      kit money
+      kit money,
+      charge a member,
+      match fees,
+      bill a family
     `,
   },
   {
@@ -158,7 +164,9 @@ export default [
       cancel invoice, delete invoice, remove charge, gets bills although he left, still gets bills,
       anular factura, borrar factura, le siguen cobrando,
       borrar recibo, la factura fue un error, quitar la cuota a uno,
-      invoice sent twice, factura duplicada
+      invoice sent twice, factura duplicada,
+      delete a payment request, borrar una solicitud de pago,
+      cancel a membership fee
     `,
   },
   {
@@ -179,7 +187,8 @@ export default [
       paid cash, bank transfer, mark paid, already paid, cheque, cash for the wrong player, efectivo,
       transferencia, marcar pagado,
       cash at the gate, got money from a parent,
-      dad paid at training, coins, monedas, apuntar un pago, me pagó en el entreno
+      dad paid at training, coins, monedas, apuntar un pago, me pagó en el entreno,
+      note a payment
     `,
   },
   {
@@ -213,7 +222,8 @@ export default [
       anular un pago,
       give him his money back, cancelled trip money back, moved away wants money back, devolver la cuota,
       quiere que le devuelva el dinero, se canceló el viaje y quieren el dinero,
-      deposit back, devolver la fianza
+      deposit back, devolver la fianza,
+      refund a member
     `,
   },
   {
@@ -272,7 +282,8 @@ export default [
       qué hay en el banco, nos lo podemos permitir, pedir una ayuda,
       balance, grants, bar money, cake stall, takings, saldo, caja, dinero del bar, ayudas,
       entrance money, gate money,
-      profit, plan de gastos, beneficio
+      profit, plan de gastos, beneficio,
+      money from festival, dinero de la fiesta
     `,
   },
   {
@@ -308,7 +319,22 @@ export default [
       cuota gratis para una familia,
       discount for one, reduce, less money, can’t pay, more time, wrong amount, rebajar, menos dinero,
       no puede pagar, más tiempo, importe mal,
-      social case, caso social
+      social case, caso social,
+      bajar cuota a uno
+    `,
+  },
+  {
+    name: 'wrongTeamAmount',
+    icon: 'people-outline',
+    opens: { appPath: '/app/teamPayments/individuals/-1' },
+    needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
+    isHelp: true,
+    words: `
+      asked the team for the wrong amount, wrong amount for the whole team, charged everybody too much,
+      charged the team too little, correct the amount for everybody, change all invoices at once,
+      asked everybody for too much, wrong price for all players,
+      importe equivocado para todo el equipo, cobré demasiado a todos, cobré de menos al equipo,
+      corregir el importe de todos, cambiar todas las facturas a la vez
     `,
   },
   {
@@ -330,7 +356,8 @@ export default [
       card didn’t work for a member, card expired, payment came back, bank says no, money bounced,
       no ha pasado la tarjeta, el banco lo ha devuelto, tarjeta caducada de un socio, ha venido devuelto,
       failed, declined, bounced, fallido, devuelto,
-      chargeback
+      chargeback,
+      payment did not go through, pago no realizado
     `,
   },
   {
@@ -348,7 +375,8 @@ export default [
       bag of shirts arrived, quién quiere chándal, han llegado las camisetas, lista de tallas,
       repartir la equipación,
       orders, shirts, jackets, who ordered, pedidos, camisetas,
-      shirts not paid, tracksuits
+      shirts not paid, tracksuits,
+      money for the kit
     `,
   },
 ] satisfies SearchEntry[];

@@ -27,7 +27,8 @@ export default [
       new shirts in the shop, price is wrong, precios, cuotas, precio nuevo, cambiar cuota, descuento,
       tienda, vender, precio equivocado,
       where do I put the fees, price list for next year, subs going up, fee for three kids, family of four,
-      pass for 10 trainings, bono de 10 entrenamientos, cambiar importe de la cuota
+      pass for 10 trainings, bono de 10 entrenamientos, cambiar importe de la cuota,
+      change the membership fee
     `,
   },
   {
@@ -45,7 +46,8 @@ export default [
       pagos parciales, pagar cada mes, diez pagos,
       pay in three goes, three payments, a bit each month, half now and half later, pagar en tres veces,
       una parte ahora y otra después, poco a poco,
-      instalments, monthly, plazos, mensual, a plazos, fraccionar
+      instalments, monthly, plazos, mensual, a plazos, fraccionar,
+      dividir el pago
     `,
   },
   {
@@ -64,7 +66,8 @@ export default [
       tickets for the christmas party, dinner dance, entry fee for the tournament, raffle tickets,
       charge for the barbecue, entradas para la cena, papeletas, cobrar la entrada,
       sell tickets, tickets, ticket price, entry fee, entradas, precio de la entrada,
-      taquilla
+      taquilla,
+      who bought tickets
     `,
   },
 ] satisfies SearchEntry[];

@@ -49,6 +49,12 @@ it('changes to Spanish as soon as the person chooses it', async () => {
     '1:00 PM, 07/08/24',
   ]);
   await TestBed.inject(LanguageService).choose('es');
+  const formatForMembers = (countryCode: string) =>
+    dates.toFormatForMembers({ countryCode }, noonInLondon, 'cccc d LLLL');
+  expect([formatForMembers('GB'), formatForMembers('ES')]).toEqual([
+    'Wednesday 7 August',
+    'miércoles 7 de agosto',
+  ]);
   expect(words()).toEqual([
     'miércoles 7 de agosto de 2024',
     'hace 3 días',

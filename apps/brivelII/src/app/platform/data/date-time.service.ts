@@ -1,7 +1,9 @@
 import { computed, inject, Service, signal } from '@angular/core';
+import { websiteLanguage } from '@common/site-pages';
 import { DAY_MS, MINUTE_MS } from '@common/time';
+import type { ClubRecord } from '@common/wire/session';
 import { DateTime, type DateTimeFormatOptions, IANAZone, type ToRelativeOptions } from 'luxon';
-import { LanguageService } from './language.service';
+import { type Language, LanguageService } from './language.service';
 
 /** Luxon's formats, by the names that templates use for them. */
 const PRESETS = {
@@ -61,24 +63,15 @@ export class DateTimeService {
   /** Formats a time with Luxon's tokens, such as "d MMM yyyy". The order of the parts is adapted to the language. */
   toFormat(time: number, format: string): string {
     const dateTime = this.fromMillis(time);
-    const localFormat = this.adaptFormatToLanguage(format, dateTime.hour);
+    const localFormat = adaptFormatToLanguage(format, dateTime.hour, this.language.current());
     return dateTime.toFormat(localFormat);
   }
 
-  /** Adapts a format to the language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
-  private adaptFormatToLanguage(format: string, hour: number): string {
-    const isSpanish = this.language.current() === 'es';
-    if (!isSpanish) {
-      const amOrPm = hour < 12 ? "'AM'" : "'PM'";
-      return format.replace(/\ba\b/, amOrPm);
-    }
-    return format
-      .replace(/, (yyyy|yy)\b/, ' $1')
-      .replace(' @ ', ', ')
-      .replace(/\bhh?(.mm) a\b/, 'H$1')
-      .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
-      .replace(/\bdd? (LLLL|MMMM)\b/, "d 'de' $1")
-      .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
+  /** Formats a time for a text that other members will read, in the language of their club. */
+  toFormatForMembers(club: Pick<ClubRecord, 'countryCode'>, time: number, format: string): string {
+    const clubLanguage = websiteLanguage(club);
+    const dateTime = this.fromMillis(time).setLocale(clubLanguage);
+    return dateTime.toFormat(adaptFormatToLanguage(format, dateTime.hour, clubLanguage));
   }
 
   /** The current time, updated every minute. Templates that read it are updated, too. */
@@ -226,4 +219,19 @@ export class DateTimeService {
 /** Makes the first letter a capital, for headings. Spanish months and weekdays begin with a small letter. */
 export function capitalise(text: string): string {
   return text.charAt(0).toLocaleUpperCase() + text.slice(1);
+}
+
+/** Adapts a format to a language. English gets "2:00 PM", and Spanish "6 ago" and "6 de agosto de 2014". */
+function adaptFormatToLanguage(format: string, hour: number, language: Language): string {
+  if (language === 'en') {
+    const amOrPm = hour < 12 ? "'AM'" : "'PM'";
+    return format.replace(/\ba\b/, amOrPm);
+  }
+  return format
+    .replace(/, (yyyy|yy)\b/, ' $1')
+    .replace(' @ ', ', ')
+    .replace(/\bhh?(.mm) a\b/, 'H$1')
+    .replace(/\b(LLL|MMM) (dd?)\b/, '$2 $1')
+    .replace(/\bdd? (LLLL|MMMM)\b/, "d 'de' $1")
+    .replace(/\b(LLLL|MMMM) (yyyy|y)\b/, "$1 'de' $2");
 }

@@ -33,6 +33,20 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    inviteAgain: invite not arrived; resend invite; no le llega la invitación
+    filterMembers: list of all kids under 12; how many members do we have; niño sin equipo
+    downloadMembers: address labels; birthdays this month; lista para el seguro
+    firstSteps: what do I do first; cómo empiezo
+    deleteClub: delete the whole club; borrar el club
+    appPrice: is it free; cuánto cuesta la app
+    undoChange: who deleted the match; borrado sin querer
+    widgets: wordpress; put the calendar on our website
+    support: contact support; the app doesn’t work
+    cancelEvent: gym is closed on friday; no training over easter; mañana no hay clase
+    regForms: add a field to the form; welcome email; correo de bienvenida
+    makeCoach: remove coach rights; cambio de entrenador
+    editPost: schedule a post; edit my post
+    findHelpers: hand out tasks; faltan voluntarios
     clubName: club name; change club name; rename the club; nombre del club
     firstAiders: first aider; primeros auxilios
     shirtNumbers: shirt numbers; dorsales
@@ -133,6 +147,12 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    clubMoney: budget; cash box; get a grant; subvención
+    workingHours: coach hours; do volunteers get paid; horas del entrenador
+    paymentReports: close the books; payout missing; sacar las cuentas del año
+    recordCash: he says he already paid; ya ha pagado
+    whoOwes: who didnt pay yet; lista de impagados
+    reducePrice: wrong amount on invoice; factura mal hecha
     sponsorMoney: invoice for a sponsor; receipt for sponsor; factura para un patrocinador
     sponsorMoney: company name on invoice; employer pays half; factura a nombre de la empresa
     clubExpenses: expenses; pay back a coach who paid the referee; gastos del árbitro
@@ -146,6 +166,8 @@ const phrases = {
     chargePlayers: pedir dinero al equipo; send somebody a bill; request money; ask for contribution
     chargePlayers: new invoice; cobrar a los jugadores; get £5 from every player; money for balls
     chargePlayers: pedir 5 euros para balones
+    wrongTeamAmount: asked the team for the wrong amount; charged everybody too much
+    wrongTeamAmount: wrong price for the whole team; pedí de más a todo el equipo
     reducePrice: give a family more time to pay; half price for a family; dar más tiempo para pagar
     reducePrice: reduce an invoice; family can’t afford it; let them pay later; poor family
     reducePrice: make it cheaper for someone; rebajar la cuota a una familia; extend due date
@@ -443,6 +465,17 @@ const phrases = {
     buyTicket or myPayments: pay deposit
     tripPermission: sign for a trip; firmar para el viaje
   `,
+  volunteer: `
+    helpOut or answerEvent: help at the festival; join the helpers; quiero echar una mano
+    answerEvent: can’t do my shift; swap shift; no puedo ir
+    findHelpers: need more helpers
+    calendar: what time is my shift; a qué hora es
+    missingRights: why can’t I see this; no tengo permiso
+    whoRunsClub: contact the organiser; press contact
+    workingHours: volunteer hours; do I get paid
+    directions: parking; dónde aparco
+    makeAdmin or clubRoles: step down from the board
+  `,
   webmaster: `
     websitePages: write an article; new page on the website; escribir un artículo; article with photos
     websitePages: change training times on the website; photo gallery; faq page; write about match
@@ -491,6 +524,7 @@ const people: Record<PersonName, Person> = {
   coach: { addressLabels: [placeIn(4, true)] },
   player: { addressLabels: [placeIn(1, false), placeIn(2, false)] },
   parent: { addressLabels: [placeIn(5, false)], dependants: { 1: { 2: { userAccountId: 2 } } } } as Person,
+  volunteer: { addressLabels: [] },
   webmaster: { address: { isWebmaster: true }, addressLabels: [placeIn(3, false)] },
 };
 

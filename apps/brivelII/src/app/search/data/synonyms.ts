@@ -48,7 +48,7 @@ message, messages, write, text, texting, contact, mensaje, mensajes, escribir, c
 tell, tells, say, says, decir, avisar, dile, digo
 notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
 everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
-new, add, create, make, set up, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner, made, makes, making
+new, add, create, make, set up, meter, meto, metemos, añadir, agregar, nuevo, nueva, nuevos, nuevas, crear, hacer, poner, made, makes, making
 delete, remove, erase, take down, take off, take out, get rid of, kick out, throw out, eliminar, borrar, quitar, echar
 change, edit, update, correct, modify, amend, alter, cambiar, cambio, editar, modificar, corregir, actualizar, rectificar
 attendance, roll call, take the register, presence, present, absent, absence, absences, asistencia, pasar lista, presente, ausencias, faltas
@@ -77,7 +77,7 @@ website, websites, web site, webpage, web page, homepage, site, web, página web
 sponsor, sponsors, sponsorship, patrocinador, patrocinadores, patrocinio
 poster, posters, flyer, flyers, graphic, graphics, cartel, carteles, gráfico
 ticket, tickets, entrada, entradas, boleto, boletos
-party, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
+party, festival, gala, parties, ball, dinner, social, socials, barbecue, fiesta, fiestas, cena, baile, barbacoa
 trip, trips, tour, excursion, viaje, viajes, excursión
 camp, camps, campamento, campus
 volunteer, volunteers, volunteering, voluntario, voluntaria, voluntarios, helper, helpers, lend a hand, give a hand, echar una mano, ayudante, ayudantes
@@ -217,6 +217,7 @@ tick, ticks
 tall
 fila, filas
 cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar
+pedir, pido, pide, pedí, pidió
 five
 ten
 look
@@ -297,6 +298,15 @@ libre, libres
 libro, libros
 pass, passes
 type, types, typed
+accept, accepts, accepted, approve, approved, admit, let people in, let in, aceptar, aprobar, admitir, dejar entrar
+decline, declined, reject, rejected, refuse, refused, turn down, rechazar, rechazado, rechazada
+connect, connecting, link up, conectar, vincular
+hide, hidden, ocultar, esconder
+replace, replacement, reemplazar, sustituir
+ask, asks, asking, preguntar, pregunto
+request, requests, solicitud, solicitudes, petición, who wants to join, who wants in, quién quiere apuntarse, quién quiere entrar
+plan, planning, planificar, programar, plans
+ubicación
 already paid, already payed, ya he pagado, ya pagué, ya lo pagué, ya está pagado
 didnt get, didnt receive, not getting, never got, dont get, doesnt get, dont arrive, doesnt arrive, not arriving, didnt arrive, no me llega, no me llegan, no me llegó, no recibo, no recibe
 kickoff, kick off

@@ -24,8 +24,14 @@ export function toEmailListRows(lists: Record<string, string[]>): EmailListRow[]
     }));
 }
 
-/** Checks the rows of the form. Returns them with their errors, and also the lists to save if there are no errors. */
-export function checkEmailLists(rows: readonly EmailListRow[]): {
+/**
+ * Checks the rows of the form. Returns them with their errors, and also the lists to save if there are no errors. With
+ * `isEditing`, a row without an email address shows no error yet, because the person may still be filling it in.
+ */
+export function checkEmailLists(
+  rows: readonly EmailListRow[],
+  { isEditing = false } = {},
+): {
   rows: EmailListRow[];
   lists?: Record<string, string[]>;
 } {
@@ -35,7 +41,10 @@ export function checkEmailLists(rows: readonly EmailListRow[]): {
     return checkRow(row, isFirstRow, lists);
   });
   const hasErrors = checkedRows.some(({ error }) => error);
-  return hasErrors ? { rows: checkedRows } : { rows: checkedRows, lists };
+  if (!hasErrors) return { rows: checkedRows, lists };
+
+  const isUnfinished = (row: EmailListRow) => isEditing && !row.emails.trim();
+  return { rows: checkedRows.map((row) => (isUnfinished(row) ? { ...row, error: '' } : row)) };
 }
 
 /** Checks a row of the form, and adds its valid email addresses to `lists`. Returns the row with its error. */
@@ -50,8 +59,12 @@ function checkRow(row: EmailListRow, isFirstRow: boolean, lists: Record<string, 
     return { ...row, label, invalidEmail: '', error: isFirstRow ? '' : 'website.settings.noLabel' };
   }
 
+  if (isEmpty && !isFirstRow) {
+    return { ...row, label, invalidEmail: '', error: 'website.settings.noEmail' };
+  }
+
   // The first list can be empty: the club's administrators get the messages then.
-  const emails = isFirstRow && isEmpty ? [] : row.emails.split(',').map((email) => email.trim());
+  const emails = isEmpty ? [] : row.emails.split(',').map((email) => email.trim());
   const validEmails = emails.filter(isMailAddress);
   const invalidEmail = emails.filter((email) => !isMailAddress(email)).at(-1);
   // Two names can become the same after special characters are removed. Their lists are merged then.

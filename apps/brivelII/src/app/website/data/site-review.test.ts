@@ -30,6 +30,14 @@ it.each([
   ['rejects further lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkEmailLists(rows).lists).toEqual(lists));
 
+it('waits for the first email address of a new list before it shows an error', () => {
+  const rows = [row('general', 'a@b.co'), row('Juniors', '')];
+  const errorsOf = (checked: ReturnType<typeof checkEmailLists>) => checked.rows.map(({ error }) => error);
+  const whileEditing = checkEmailLists(rows, { isEditing: true });
+  expect([errorsOf(whileEditing), whileEditing.lists]).toEqual([['', ''], undefined]);
+  expect(errorsOf(checkEmailLists(rows))).toEqual(['', 'website.settings.noEmail']);
+});
+
 it('names the invalid email address', () => {
   const [checked] = checkEmailLists(toEmailListRows({ general: ['a@b.co', 'me'] })).rows;
   expect(checked).toMatchObject({ error: 'website.settings.wrongEmail', invalidEmail: 'me' });

@@ -235,8 +235,11 @@ export class SiteSettingsPage implements OnDestroy {
 
   /** Warns before leaving if an email address is invalid, because the lists can't be saved then. */
   async canDeactivate(): Promise<boolean> {
-    this.checkEmailLists();
-    const invalidRow = this.siteContacts().find(({ error }) => error);
+    if (!this.emailListSaver.isPending()) return true;
+
+    const { rows } = checkEmailLists(this.siteContacts());
+    this.siteContacts.set(rows);
+    const invalidRow = rows.find(({ error }) => error);
     if (!invalidRow) return true;
 
     const message = this.language.text(invalidRow.error, { piece: invalidRow.invalidEmail });
@@ -314,7 +317,7 @@ export class SiteSettingsPage implements OnDestroy {
   /** Checks the email addresses when the person leaves a field, and shows errors. */
   protected checkEmailLists(): void {
     if (this.emailListSaver.isPending()) {
-      this.siteContacts.update((rows) => checkEmailLists(rows).rows);
+      this.siteContacts.update((rows) => checkEmailLists(rows, { isEditing: true }).rows);
     }
   }
 
@@ -417,7 +420,7 @@ export class SiteSettingsPage implements OnDestroy {
   }
 
   private async saveEmailLists(): Promise<boolean> {
-    const { rows, lists } = checkEmailLists(this.siteContacts());
+    const { rows, lists } = checkEmailLists(this.siteContacts(), { isEditing: true });
     this.siteContacts.set(rows);
     const areAllValid = !!lists;
     return areAllValid && this.settings.saveSiteDataEmail(lists, this.initialEmailLists());

@@ -1,4 +1,13 @@
-import { booleanAttribute, Component, computed, inject, input, linkedSignal, output } from '@angular/core';
+import {
+  booleanAttribute,
+  Component,
+  computed,
+  DestroyRef,
+  inject,
+  input,
+  linkedSignal,
+  output,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
@@ -78,6 +87,7 @@ const typesWithDescription: number[] = [
 })
 export class ContactInvoiceComponent {
   private readonly addressBook = inject(AddressBookService);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly menu = inject(InvoiceMenuService);
   private readonly modals = inject(ModalService);
   private readonly navigation = inject(NavController);
@@ -197,10 +207,12 @@ export class ContactInvoiceComponent {
     return getSelectedOption(product);
   });
   protected readonly description = computed(() => {
-    const { description, invoiceEvent } = this.invoice();
+    const { description, notes, invoiceEvent } = this.invoice();
     const canHaveDescription = typesWithDescription.includes(this.productType() ?? 0);
     const isEventTitle = description === invoiceEvent?.title;
-    if (!canHaveDescription || isEventTitle) return '';
+    // Texts such as "Sold by Ann Lee" are also the note.
+    const isRepeated = description === notes || description === this.guestNames();
+    if (!canHaveDescription || isEventTitle || isRepeated) return '';
 
     const isPartOfProductTitle = this.product()?.title.includes(description);
     return isPartOfProductTitle ? '' : description;
@@ -345,7 +357,7 @@ export class ContactInvoiceComponent {
     const isPaid = await this.paymentUtils.payNow(invoice, { needsReload: true });
     this.hasJustPaid.set(!!isPaid);
     // The list is also loaded after a failed payment, because the invoice may have changed.
-    this.reload.emit();
+    this.reloadList();
   });
 
   protected async openMembershipChoice(): Promise<void> {
@@ -374,7 +386,7 @@ export class ContactInvoiceComponent {
     }
     const hasChanged = await this.menu.openMenu(this.invoice());
     if (hasChanged) {
-      this.reload.emit();
+      this.reloadList();
     }
   }
 
@@ -395,10 +407,17 @@ export class ContactInvoiceComponent {
     }
   }
 
+  /** Loads the list again, unless that has already happened and this invoice is no longer in it. */
+  private reloadList(): void {
+    if (!this.destroyRef.destroyed) {
+      this.reload.emit();
+    }
+  }
+
   private async deleteInvoice(): Promise<void> {
     const isDeleted = await this.options.deleteInvoice(this.invoice());
     if (isDeleted) {
-      this.reload.emit();
+      this.reloadList();
     }
   }
 
@@ -415,7 +434,7 @@ export class ContactInvoiceComponent {
     const result = await this.modals.open(confirmPayments, inputs, { ...modalStyle, backdropDismiss: false });
     this.hasJustPaid.set(!!result);
     // The list is also loaded after a failed payment, because the invoice may have changed.
-    this.reload.emit();
+    this.reloadList();
   }
 
   /** Loads the products that the club offers together with this membership. */

@@ -1,4 +1,14 @@
-import { Component, computed, effect, inject, input, output, signal, untracked } from '@angular/core';
+import {
+  Component,
+  computed,
+  DestroyRef,
+  effect,
+  inject,
+  input,
+  output,
+  signal,
+  untracked,
+} from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
@@ -57,6 +67,7 @@ export class MembershipOptionsComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly products = inject(ClubProductsService);
   private readonly dates = inject(DateTimeService);
+  private readonly destroyRef = inject(DestroyRef);
   private readonly groups = inject(ProductGroupService);
   private readonly membershipsNeeded = inject(MembershipsNeededService);
   private readonly navigation = inject(NavController);
@@ -130,7 +141,7 @@ export class MembershipOptionsComponent {
       this.loadPasses(loadNumber),
     ]);
     const isOutdated = loadNumber !== this.loadCount || club !== this.currentClub().club;
-    if (isOutdated) return;
+    if (isOutdated || this.destroyRef.destroyed) return;
 
     this.hasFailed.set(!neededMemberships);
     if (!neededMemberships) return;

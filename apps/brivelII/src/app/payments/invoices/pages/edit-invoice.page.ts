@@ -53,8 +53,8 @@ type PriceField = 'cardCost' | 'cashCost';
         autoGrow
         [label]="'teamPayments.editReason' | translate"
         [helperText]="'teamPayments.editReasonReader' | translate"
-        [value]="notes()"
-        (ionInput)="notes.set($event.detail.value ?? '')"
+        [value]="reason()"
+        (ionInput)="reason.set($event.detail.value ?? '')"
       />
     </ion-content>
     <ion-footer>
@@ -90,7 +90,13 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     computation: (savedPrices, previous) =>
       previous ? mergeChanges(previous.source, previous.value, savedPrices) : savedPrices,
   });
-  protected readonly notes = linkedSignal(() => this.invoice().notes ?? '');
+  /** The note from when the invoice was created, such as "Sold by Ann Lee". It gives no reason for a change. */
+  private readonly originalNote = computed(() => {
+    const { notes = '', description } = this.invoice();
+    return notes === description ? notes : '';
+  });
+  private readonly savedReason = computed(() => (this.originalNote() ? '' : (this.invoice().notes ?? '')));
+  protected readonly reason = linkedSignal(() => this.savedReason());
   /** Whether the changes were sent and the server hasn't answered yet. */
   protected readonly isSent = signal(false);
   protected readonly invalidField = signal<PriceField | undefined>(undefined);
@@ -132,7 +138,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
     const confirmedCashCost = await this.confirmCashPrice(cardCost, cashCost);
     if (confirmedCashCost === undefined) return;
 
-    const changes = { cardCost, cashCost: confirmedCashCost, notes: this.notes().trim() };
+    const notes = this.reason().trim() || this.originalNote();
+    const changes = { cardCost, cashCost: confirmedCashCost, notes };
     this.isSent.set(true);
     const isSaved = await this.save()(changes).finally(() => this.isSent.set(false));
     if (isSaved) {
@@ -148,8 +155,8 @@ export class EditInvoiceModalComponent extends FormScreen<ChangedAmounts> {
   /** Whether closing the form would lose changes. Once they are being sent, they are safe. */
   protected readonly hasChanges = () => {
     const hasNewPrice = this.fields.some((field) => this.typedPrices()[field] !== this.savedPrices()[field]);
-    const hasNewNotes = this.notes() !== (this.invoice().notes ?? '');
-    return !this.isSent() && (hasNewPrice || hasNewNotes);
+    const hasNewReason = this.reason() !== this.savedReason();
+    return !this.isSent() && (hasNewPrice || hasNewReason);
   };
 
   /**

@@ -31,7 +31,9 @@ import { explanationKey, type RefusalDetails } from '../data/refusals';
         <ion-button [fill]="reason() === 'review' ? 'outline' : undefined" (click)="messageAdmin()">{{
           'sorry.requestAccess' | translate
         }}</ion-button>
-        <ion-button fill="outline" (click)="create()">{{ 'sorry.createClub' | translate }}</ion-button>
+        @if (!isTreasurer()) {
+          <ion-button fill="outline" (click)="create()">{{ 'sorry.createClub' | translate }}</ion-button>
+        }
       }
     </div>
   `,
@@ -60,6 +62,12 @@ export class SorryPageComponent extends ModalScreen<'product'> {
   readonly refused = input.required<RefusalDetails>();
 
   protected readonly reason = computed(() => explanationKey(this.refused(), this.rights().isManager));
+
+  /** Treasurers already run a club, so they don't need one to try everything. */
+  protected readonly isTreasurer = computed(() => {
+    const { canManagePayments, canManageSectionPayments } = this.rights();
+    return canManagePayments || canManageSectionPayments;
+  });
 
   /** Lets the user create their own club, where they can try everything. */
   protected async create(): Promise<void> {

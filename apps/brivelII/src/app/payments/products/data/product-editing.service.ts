@@ -97,7 +97,11 @@ export class ProductEditingService {
 
     const stripeConcessions = (concessionTypes || []).filter(({ deleted = -1 }) => !(deleted > 0));
     const editorData = { productTypes, allContactLabels, stripeConcessions };
-    if (isNew) return { ...editorData, ...this.setUpNewProduct(currentSeason || undefined, fastMode) };
+    if (isNew) {
+      // Treasurers can't change the product later, so they get all fields at once.
+      const hasFewFields = fastMode && this.rights.rights().canEditProducts;
+      return { ...editorData, ...this.setUpNewProduct(currentSeason || undefined, hasFewFields) };
+    }
 
     const [storedProduct] = products;
     if (!storedProduct) return undefined;

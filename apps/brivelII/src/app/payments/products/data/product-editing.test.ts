@@ -31,7 +31,8 @@ it('edits a product in its own season, and creates new ones in the current seaso
 
 it('lets a treasurer add products, but not change them', async () => {
   const { editing, earlier } = await open('Bo Li');
-  expect(await editing.load('membership')).toHaveProperty('product');
+  // They get all fields at once, because they can't add anything later.
+  expect(await editing.load('membership', true)).toMatchObject({ product: { fastMode: false } });
   expect(await editing.load(String(earlier.stripeProductId))).toBe(false);
 });
 

@@ -51,7 +51,7 @@ import {
   type SectionKey,
 } from '../data/product-sections';
 import { SeasonMenuService } from '../data/season-menu.service';
-import { deferredExplainer, productGroupEditor } from '../products.screens';
+import { deferredExplainer, productEditor, productGroupEditor } from '../products.screens';
 
 /** The sections whose products can be put into groups. */
 const groupableSections: SectionKey[] = ['memberships', 'passes', 'merchandise'];
@@ -237,6 +237,19 @@ export class ClubProductsPage {
       await this.navigation.navigateForward(`${this.getProductsUrl()}/manage-product/${idOrType}`);
     } else {
       await this.toasts.presentToast('clubProducts.onlyAdmins');
+    }
+  }
+
+  protected async createProduct(): Promise<void> {
+    if (this.rights().canEditProducts) {
+      await this.openProduct('newProduct');
+      return;
+    }
+
+    // Treasurers can create products, but the editor's own page is only for people who can also change them.
+    const newProduct = await this.modals.open(productEditor, { productInput: 'newProduct' }, sidePanel);
+    if (newProduct) {
+      this.productsResource.reload();
     }
   }
 
