@@ -1,3 +1,5 @@
+import { DAY_MS } from '@common/time';
+import { createInvitee } from '../../apps/server/src/events/invitees';
 import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
@@ -70,6 +72,33 @@ test('an administrator charges the players of a match, each of them once and at 
   // The players now have their invoices. The same button shows who has paid.
   await open.click();
   await expect(page).toHaveURL(new RegExp(`/review/${match.eventFixtureId}`));
+});
+
+test('an administrator who charges for a match without a team is led to the page on which players are chosen', async ({
+  page,
+  server,
+}) => {
+  const { world } = server;
+  const events = eventsOf(world)('saltmarsh');
+  const calendar = calendarOf(world, 'saltmarsh');
+  const match = [...events.values()].find(({ eventType }) => eventType === 'Fixture')!;
+  const yesterday = Date.now() - DAY_MS;
+  const newMatch = { ...match, eventFixtureId: 900_001, opponent: 'Cookham Dean', startDate: yesterday };
+  events.set(newMatch.eventFixtureId, newMatch);
+  const members = [...calendar.inviteesOf(match).keys()].map((id) => world.membership('saltmarsh', id)!);
+  const invitees = members.map((member) => createInvitee(newMatch, member));
+  calendar.storeInvitees(newMatch.eventFixtureId, invitees);
+  const team = world.teamsOf('saltmarsh').find(({ teamId }) => match.contactLabelIds.includes(teamId))!;
+
+  await page.goto('/app/home');
+  await page.locator('#quickLinksBut').click();
+  await page.getByRole('button', { name: 'Allocate: Match fees' }).click();
+  await page.locator('app-team-chooser').getByText(team.name, { exact: true }).click();
+  await page.locator('app-event-selector').getByText('Cookham Dean').click();
+  await page.locator('app-assign-match-fees').getByText('Choose who played').click();
+  await expect(page).toHaveURL(/\/events\/details\/900001/);
+  await expect(page.locator('ion-modal')).toHaveCount(0);
+  await expect(page.getByRole('button', { name: /^Select / }).first()).toBeVisible();
 });
 
 test('an administrator charges people for a social before the day, but nobody a second time', async ({

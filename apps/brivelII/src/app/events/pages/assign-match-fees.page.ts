@@ -19,6 +19,7 @@ import { UserImageComponent } from '@app/shared/components/user-image.component'
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { isUpcoming } from '@common/events';
 import { coveredPeople, firstInstalments } from '@common/invoices';
@@ -38,6 +39,7 @@ import { EventRightsService } from '../data/event-rights.service';
 import { shareOfInvoice } from '../data/event-tickets';
 import type { InviteSummary } from '../data/invite-summary';
 import type { InviteeRow } from '../data/invitee-order';
+import { openEventPath } from '../events.screens';
 
 /** A person to charge. Their price is missing until it is loaded. */
 interface FeeRow extends InviteeRow {
@@ -69,6 +71,7 @@ export class AssignMatchFeesPage extends FormScreen<void> {
   private readonly addressBook = inject(AddressBookService);
   private readonly productList = inject(ClubProductsService);
   private readonly language = inject(LanguageService);
+  private readonly modals = inject(ModalService);
   private readonly money = inject(MoneyService);
   private readonly toasts = inject(ToastService);
   private readonly payerNotifications = inject(PayerNotificationService);
@@ -113,6 +116,9 @@ export class AssignMatchFeesPage extends FormScreen<void> {
     const rows = this.selectedTeam();
     return !!rows?.length && rows.every(({ matchFeeProduct }) => !matchFeeProduct);
   });
+
+  /** What the manager has to enter before anybody can be charged: who played in the match, or who attended the event. */
+  protected readonly missingPeople = signal<'players' | 'attendance' | undefined>(undefined);
 
   /** Whether the manager has changed a price or left out a person. */
   protected readonly hasChanges = signal(false);
@@ -205,6 +211,10 @@ export class AssignMatchFeesPage extends FormScreen<void> {
 
     const isMatch = event.eventType === 'Fixture';
     const people = this.peopleToCharge(event, this.summariseInvitees(event, event.eventUsersData));
+    const canKnowPeople = isMatch || !isUpcoming(event);
+    if (!people.length && canKnowPeople) {
+      this.missingPeople.set(isMatch ? 'players' : 'attendance');
+    }
     const peopleIds = people.map(({ userAccountId }) => userAccountId);
     const passHolderIds = isMatch
       ? new Set<number>()
@@ -389,10 +399,24 @@ export class AssignMatchFeesPage extends FormScreen<void> {
       'clubProducts.showMeAdmins',
       'clubProducts.cancel',
     );
-    if (!showsAdministrators) return;
+    if (showsAdministrators) {
+      await this.leaveTo('/app/contacts/contactAdmins');
+    }
+  }
 
+  /** Opens the page on which the manager can enter who took part. */
+  protected async showParticipants(): Promise<void> {
+    const page = this.isMatch() ? '/app/events/details' : openEventPath;
+    await this.leaveTo(`${page}/${this.eventFixtureId()}`);
+  }
+
+  /** Opens a page. All modals are closed first, because they would cover it. */
+  private async leaveTo(path: string): Promise<void> {
     await this.close();
-    await this.navigation.navigateForward('/app/contacts/contactAdmins');
+    const areAllClosed = await this.modals.dismissAll();
+    if (areAllClosed) {
+      await this.navigation.navigateForward(path);
+    }
   }
 
   protected async remove({ eventUser }: FeeRow): Promise<void> {
