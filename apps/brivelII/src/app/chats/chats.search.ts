@@ -7,6 +7,7 @@ export default [
     icon: 'chatbubbles-outline',
     opens: { appPath: '/app/chats' },
     words: `
+      is there a group chat,
       look at the team messages,
       mensajes del equipo,
       see what coach wrote, open the team chat, read the messages, where are my messages,
@@ -30,6 +31,8 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      what does the coach need from us,
+      escribir al grupo,
       happy birthday to the coach, send a note to coach, text another mom,
       comentarle algo al míster, decirle al entrenador que está nervioso, escribirle al profe, contacto
       del entrenador, felicitar al entrenador,
@@ -144,6 +147,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      who took my ball,
+      ha perdido un guante,
       kid came home with wrong coat, buy used equipment, whose water bottle is this,
       tengo una sudadera que no es mía,
       someone took my son’s jacket,
@@ -173,6 +178,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      group chat too loud,
       callar el chat,
       el grupo no para,
       kicked out of the chat, removed from the group, spam in the chat, memes, somebody writes at night,
@@ -195,6 +201,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      don’t want messages from her,
       denunciar a uno,
       me escribe un desconocido, no quiero que me escriba,
       someone sends bad pictures, report a chat, stop him from messaging,
@@ -250,6 +257,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      did coach see my message,
       has the coach read it, did my message arrive, ha leído mi mensaje, le ha
       llegado mi mensaje,
       read receipt, has seen my message, blue ticks, did they read it, seen, has everyone read it,

@@ -16,6 +16,7 @@ export default [
     icon: 'football-outline',
     opens: { funcName: 'homeClubFixtures' },
     words: `
+      did u14 win,
       latest scores, perdieron, who beat who, cuánto han quedado,
       resultado de la semana pasada,
       who won the game,
@@ -36,7 +37,7 @@ export default [
       partidos del fin de semana, partidos de todos los equipos, resultados de otros equipos,
       campo ocupado dos veces, todos los partidos, resultados del fin de semana, qué hay este mes,
       campo libre, partidos en casa,
-      all games on sunday, two teams on the same pitch, who plays at home, which pitch is free,
+      all games on Sunday, two teams on the same pitch, who plays at home, which pitch is free,
       programme for the weekend, quién juega en casa, qué campo está libre, dos equipos en el mismo campo,
       partidos del domingo,
       all matches, weekend games, pitch clash, schedule for the wall, partidos del finde,

@@ -22,6 +22,9 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      can’t reach the coach,
+      who runs this club,
+      quién es el responsable,
       how do I reach the board, I’m lost who helps, who do I talk to about problems, phone number
       please,
       I want to speak to someone, coach doesn’t reply, coach not responding, is there an office, nobody
@@ -66,6 +69,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      pushed by another child,
+      acoso,
       I feel uncomfortable with the coach, kid is excluded by teammates, what if a coach is abusive, my
       kid came home crying,
       le hacen el vacío, un entrenador le ha faltado al respeto, me preocupa mi hijo,
@@ -100,6 +105,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      emergency at the field, is my son insured,
       needs a doctor after the game,
       se ha caido entrenando, fue al hospital,
       tooth knocked out, dental, stitches, x-ray, physio, who is liable, insurance covers, claim form,
@@ -152,6 +158,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      ficha del jugador,
       letter saying my son plays here, transfer to a different club, fill in for school absence,
       need a certificate, proof of membership for my employer, transfer papers,
       papeles para cambiar de club,
@@ -176,6 +183,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      work at the snack bar,
       donate my time, I can ref, necesitáis gente,
       llevar algo de comer,
       help with the bbq, how do I volunteer for concessions, need any help at the game,
@@ -204,6 +212,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      how long is it valid,
+      congelar la cuota,
       parar unos meses, just want to be a fan member,
       hasta cuando soy socio,
       switch to family plan,

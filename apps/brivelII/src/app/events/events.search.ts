@@ -7,6 +7,7 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      cuándo acaba la liga,
       when is the general assembly, any games this month,
       cuándo es la siguiente quedada, qué hay este finde,
       what’s happening this week, do they practice on Thursdays, game times for both kids, is there a
@@ -51,6 +52,11 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      is the field wet, is the pitch playable,
+      arrive how early, game called off, is practice cancelled today, is training cancelled,
+      a qué hora salen, se ha suspendido el partido, what time should he be there,
+      do they need money, bring money,
+      llevar dinero,
       how many hours is the tournament, is it cancelled bc of snow, is training still on with this heat,
       do we need white shirts, bring a ball,
       han cambiado la hora del partido, hay que ir de blanco, llevan ellos el balón, al final hay
@@ -91,6 +97,11 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      I accidentally said no, mark us absent, I’m in for Saturday, sorry can’t make practice, we will be
+      late to the game, how to accept, we can come after all,
+      no contamos para el sábado, cambiar mi sí por un no, he is coming after all,
+      my mother won’t let me go,
+      mi madre no me deja ir, mis padres no me dejan ir,
       back pain can’t train, running 20 min behind, we are away that weekend, kid is contagious,
       el jueves no puede, se encuentra mal, llego un poco tarde,
       schedule conflict, tiene catequesis, piano lesson on game day, tell coach we
@@ -139,8 +150,8 @@ export default [
       ayudar en el bar, quiosco, puesto de comida, voluntario, decir que no, no puedo asistir, no voy, no viene, mi hija no puede ir,
       mi hijo no puede ir, tiene fiebre, excusar a mi hijo, faltar al entrenamiento,
       confirmar que juego, cancelar mi plaza, turno,
-      cant do sunday, sign me up for saturday, apúntame el sábado,
-      i cant help on sunday, no puedo ayudar el domingo
+      cant do Sunday, sign me up for Saturday, apúntame el sábado,
+      i cant help on Sunday, no puedo ayudar el domingo
     `,
   },
   {
@@ -150,6 +161,8 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      why wasn’t I picked, did I make the squad,
+      did my daughter make the team,
       am I sub, team sheet out yet, who is in the starting five,
       quién sale de inicio,
       soy suplente, is my son starting, is the lineup out,
@@ -203,7 +216,7 @@ export default [
       board meeting, committee meeting, training plan for the year, poner entrenamientos, reunión de la junta,
       end of season party, friendly against another club, put training on for everyone, practice every week,
       parents’ evening, work party at the club, open day, day trip, awards night, quiz night,
-      summer camp for kids, create a tournament, christmas party, add a game, cena de navidad,
+      summer camp for kids, create a tournament, Christmas party, add a game, cena de navidad,
       fiesta de fin de curso, fiesta de fin de temporada, jornada de puertas abiertas,
       amistoso contra otro club, poner un partido, reunión de padres, entrega de premios,
       new event, add event, add match, new game, party, agm, repeat training, extra training,
@@ -233,12 +246,12 @@ export default [
       quién trae las naranjas, quién trae la merienda, quién lava las camisetas, lavar la ropa,
       need more helpers, who else is helping, to-do list, task list, tasks for volunteers, faltan voluntarios, lista de tareas,
       people for the tea stand, somebody to run the bar, who can do the barbecue, referees needed,
-      need a linesman, who opens up on saturday, clean the clubhouse, sign-up sheet for helpers, cake sale,
+      need a linesman, who opens up on Saturday, clean the clubhouse, sign-up sheet for helpers, cake sale,
       gente para la barra, necesito gente, quién abre el sábado, quién puede arbitrar, limpiar el local,
       hacen falta manos,
       helpers, need helpers, volunteers, rota, bar shifts, duty list, no referee, need a referee, jobs,
       voluntarios, ayudantes, turnos, tareas, sin árbitro, no tenemos árbitro, falta árbitro,
-      who signed up to help, helpers for sunday,
+      who signed up to help, helpers for Sunday,
       who bakes cake, repartir trabajo,
       organise shifts,
       need help at match, necesito ayuda en el partido
@@ -267,7 +280,7 @@ export default [
       cancel, cancel training, cancel match, rained off, called off, closed, delete event, delete training,
       event twice in the calendar, cancelar, cancelar entreno, anular partido, cerrado, borrar entreno,
       borrar evento,
-      no training over easter, no training at christmas, no training on the bank holiday,
+      no training over Easter, no training at Christmas, no training on the bank holiday,
       tell parents the match is off, sin entreno en semana santa,
       field locked, strike, huelga,
       cancel an event that was only a test, rain so no match,
@@ -299,11 +312,11 @@ export default [
       empezamos antes, jugamos en otro campo, rival equivocado, pasar el entreno al jueves,
       change time, change date, change place, new time, move match, move training, postpone,
       complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
-      different pitch on friday, other hall this week, change the pitch for one match,
+      different pitch on Friday, other hall this week, change the pitch for one match,
       new date for the party, ahora jugamos en casa, entreno dentro,
       wrong address for the match,
       change the venue of training,
-      match is sunday not saturday, el partido es el sabado no el domingo,
+      match is Sunday not Saturday, el partido es el sabado no el domingo,
       cambiar ubicacion, reprogramar partido
     `,
   },
@@ -346,13 +359,13 @@ export default [
       recordar a los jugadores, lista de hoy, cuántos vienen, cuántos jugadores tengo, confirmaciones,
       quién puede, participantes,
       who is coming on Saturday, who comes to the match, quién viene el sábado,
-      who has not replied, who said yes, how many for sunday, who is in, who can’t make it,
-      list of names for the bus, enough players for saturday, quién ha dicho que sí,
+      who has not replied, who said yes, how many for Sunday, who is in, who can’t make it,
+      list of names for the bus, enough players for Saturday, quién ha dicho que sí,
       cuántos somos el domingo, somos suficientes,
       who is coming, who’s in, replies, answers, availability, missing replies, quién viene, disponibilidad,
       confirmados,
       who comes to training,
-      count for saturday,
+      count for Saturday,
       who accepted,
       see replies
     `,
@@ -395,13 +408,13 @@ export default [
       hacer la alineación, suplente, falta un jugador, buscar sustituto, jugador de otro equipo,
       seleccionar equipo, anunciar el equipo, publicar la convocatoria, quién juega el sábado,
       avisar a los convocados, banquillo, un jugador se cae, reemplazo,
-      players short, goalie is ill, no goalkeeper, who starts on saturday, send the squad list,
+      players short, goalie is ill, no goalkeeper, who starts on Saturday, send the squad list,
       tell them who plays, name the eleven, leave somebody out, formation, captain for the match,
       mandar la convocatoria, me faltan jugadores, no tengo portero, quién sale de titular,
       dejar fuera a uno, formación,
       pick team, selection, suplentes, elegir equipo, pocos jugadores,
-      more players needed, need two more for sunday, faltan dos para el domingo,
-      make team for sunday, hacer equipo para el domingo,
+      more players needed, need two more for Sunday, faltan dos para el domingo,
+      make team for Sunday, hacer equipo para el domingo,
       who is in the team
     `,
   },
@@ -473,7 +486,7 @@ export default [
       asistencia, lista de asistencia, quién vino a entrenar, presente, ausente, recogida de niños,
       quién se ha ido, lista de presencia, quién estuvo, quién ha venido, apuntar asistencia,
       marcar asistencia, sin cobertura,
-      who came on tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
+      who came on Tuesday, who turned up, who was missing, note who is here, tick names, count the kids,
       everybody home safe, quién ha venido hoy, quién ha faltado hoy, contar a los niños,
       pasar lista,
       check in kids,
@@ -542,6 +555,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      dónde juega mi hijo,
       which school gym, bus to the field, where is the tournament held, where exactly is the field,
       dónde quedamos, dónde es el torneo, en qué pabellón es,
       location of the tournament, where do they practice, address for Saturday, what gym is it, where
@@ -571,6 +585,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      what’s the score right now,
       is the match filmed,
       lo graban,
       is it on youtube, is there a livestream,
@@ -587,6 +602,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      alguien puede recogernos, offer a ride,
       anyone driving from downtown,
       no tengo como llevarlo,
       I have two free seats, car broke down, share the driving, can someone take my kid to the game,
@@ -656,7 +672,7 @@ export default [
       write about match, story of the match, article for the game, post-match report,
       crónica, resumen del partido, escribir sobre el partido, artículo del partido,
       escribir sobre un partido, contar el partido,
-      write something about the match, how the game went, few lines about sunday, contar cómo fue,
+      write something about the match, how the game went, few lines about Sunday, contar cómo fue,
       unas líneas sobre el partido
     `,
   },
@@ -675,7 +691,7 @@ export default [
       fecha límite, recordatorio automático, plazo para apuntarse, limitar plazas,
       máximo de participantes, cerrar inscripción,
       at most 20 children, maximum number of children, como mucho 20 niños,
-      last day to answer, answer by friday, party is full, how many can come,
+      last day to answer, answer by Friday, party is full, how many can come,
       first come first served, último día para contestar, aforo, cuántos pueden venir,
       max players, full, last day, límite, plazas, plazo, máximo,
       solo 12 plazas

@@ -20,6 +20,7 @@ export default [
     opens: { appPath: '/app/payments' },
     isHelp: true,
     words: `
+      give the team some money,
       support the club with money,
       apoyar al club,
       tip jar, last will, in memory of, sponsor a child, give old equipment,

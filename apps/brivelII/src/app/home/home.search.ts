@@ -22,6 +22,7 @@ export default [
     isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
+      are we staying next year, spring registration,
       when can we register again,
       cuándo se renueva,
       is my spot saved for next season,
@@ -156,6 +157,8 @@ export default [
     icon: 'download-outline',
     isHelp: true,
     words: `
+      put it on my phone,
+      bajarme la app,
       no encuentro la app,
       update the app, new version, app store link, android, iphone, ipad, widget,
       actualizar la app, nueva versión, android,

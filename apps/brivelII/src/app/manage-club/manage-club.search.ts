@@ -189,7 +189,7 @@ export default [
       aviso para todos, campo cerrado, aviso urgente, cartel arriba, información urgente,
       aviso importante,
       put a warning on top of the app, clubhouse is shut, car park closed,
-      everybody should see this at once, notice until friday, poner un aviso arriba, bar cerrado,
+      everybody should see this at once, notice until Friday, poner un aviso arriba, bar cerrado,
       que lo vean todos enseguida,
       alert, notice, urgent, closed today, warning, cerrado hoy
     `,

@@ -49,6 +49,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      is my phone private,
       do others see my phone number,
       mi dirección es privada,
       who can see my number,
@@ -64,6 +65,8 @@ export default [
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
     words: `
+      sign up my son, sign up my child,
+      dar acceso al padre,
       add stepdad, how can my wife see this too, put my daughter in the app,
       meter a mi otro hijo, que mi pareja reciba los avisos,
       twins, newborn, stepson, stepdaughter, foster child, nephew, niece, stepmother, stepfather, au
@@ -112,6 +115,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      does my dad see my messages,
       que no lean mis chats,
       my mom sees everything,
       dad in the chat, don’t want my dad in the chat, secret from my parents, parents control,
@@ -133,6 +137,8 @@ export default [
     isAvailable: ({ user, club }) => dependantIdsOf(user, club.addressBookId).length > 0,
     isHelp: true,
     words: `
+      my kid hates it, she doesn’t want to play anymore, take my son off the team,
+      mi hijo se va,
       quiere dejarlo, no more soccer for us,
       se ha cansado del fútbol,
       my son is done with soccer, cancel for my daughter only,
@@ -163,6 +169,8 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      I don’t want my son on instagram,
+      que no publiquen a mi hijo,
       opt out of pictures,
       que no la graben, quitar permiso de fotos,
       no quiero que salga mi hijo,
@@ -188,6 +196,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      cuántos goles he metido,
       how many points do I have, did my goal count,
       assists, saves, minutes played, clean sheets, personal best, ranking of players,
       asistencias de gol, paradas, minutos jugados, mi marca,
@@ -219,6 +228,8 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      can my daughter have the app,
+      mi hijo quiere tener la app,
       my son turned 14 wants the app, daughter wants to answer herself,
       que mi hijo use la app,
       tablet for my son, app for my daughter, child has a phone now, let my son answer himself, my kid
@@ -241,6 +252,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      not happy in this team can she switch,
+      he is too good for this team, que suba de categoría,
       coach said she should go up, train on another day, too easy for her, change to the girls team,
       wants to play with kids his age, put him in the other group,
       cambiar de día de entrenamiento, se aburre en su grupo,
@@ -296,6 +309,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I can’t see my son, no games showing,
+      no me sale nada, no tengo nada en el calendario,
       can’t see anything, still not accepted, I only see one of my kids,
       solo veo a uno de mis hijos, ha desaparecido mi equipo,
       not assigned to a team,
@@ -341,7 +356,7 @@ export default [
       cambiar el entrenador, un padre ayuda a entrenar, dos entrenadores, el entrenador no ve a su equipo,
       dar permisos al coordinador,
       add coach, remove coach, change coach, coach access, assistant, coach has left,
-      who coaches on wednesday, añadir entrenador, quitar entrenador, cambiar entrenador, ayudante,
+      who coaches on Wednesday, añadir entrenador, quitar entrenador, cambiar entrenador, ayudante,
       sustituto,
       swap two coaches, coaches change teams,
       father becomes trainer, give group to somebody,

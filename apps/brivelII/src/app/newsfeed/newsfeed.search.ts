@@ -39,6 +39,8 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      photos from Saturday,
+      fotos del sábado, guardar la foto,
       did anyone take pictures, video of the game,
       pictures of my child playing,
       ver fotos de mi hijo,

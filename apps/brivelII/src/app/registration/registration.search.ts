@@ -6,6 +6,9 @@ export default [
     icon: 'document-text-outline',
     opens: { funcName: 'registrationForm' },
     words: `
+      where do I write the allergy,
+      dónde pongo la alergia,
+      contacto de urgencia, cambiar el teléfono de emergencia,
       who to call in emergency, tiene asma,
       papel del médico,
       mi hijo es diabético,

@@ -17,6 +17,7 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      demasiados mensajes por la noche,
       less messages please,
       no me molestes, me pita el móvil todo el rato,
       phone buzzing all day,
@@ -66,6 +67,8 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      not receiving anything,
+      no me llegó el aviso,
       messages come late,
       no me he enterado, no one told me practice was cancelled, no me avisaron,
       why didn’t I know, missed the message about practice, I don’t get notifications, never got the
@@ -126,6 +129,7 @@ export default [
     icon: 'text-outline',
     isHelp: true,
     words: `
+      I can’t see the letters,
       hard to read, muy pequeño,
       tiny, letters are tiny, blurry, blind, contrast, magnifier, read aloud, voice over,
       borroso, ciego, contraste, lupa, leer en voz alta,

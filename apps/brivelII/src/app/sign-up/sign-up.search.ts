@@ -22,6 +22,8 @@ export default [
     icon: 'key-outline',
     isHelp: true,
     words: `
+      can’t get in,
+      no me deja entrar,
       login doesn’t work,
       cómo entro,
       code not coming, it asks for a code,

@@ -7,6 +7,10 @@ export default [
     icon: 'shirt-outline',
     opens: { appPath: '/app/club/teams' },
     words: `
+      in which team does my daughter play,
+      en qué equipo juega mi hija,
+      what team is my son on,
+      en qué equipo estoy, qué número tengo,
       kids on my son’s team, who wears number 7, teams in this club, which group is my kid in,
       hay equipo para mayores, quién es el profe de mi hija, jugadores del equipo,
       teams for 6 year olds, my jersey number,
@@ -64,6 +68,7 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      cuántos goles llevamos,
       quién mete más goles,
       cuántos goles llevamos,
       top scorers, who scored, best attack, unbeaten, record against,

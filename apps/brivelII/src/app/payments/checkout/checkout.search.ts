@@ -7,6 +7,8 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      where can I pay, how much do I owe,
+      dónde se paga la cuota,
       pagar la ficha, cuánto es la matrícula,
       what does it cost per year,
       cuánto cuesta al año,
@@ -43,6 +45,8 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      see old payments,
+      recibo de la cuota, factura del año pasado,
       did you get my money,
       pruebas de que pagué,
       proof I paid, need invoice for work,
@@ -93,6 +97,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      it won’t take my card,
       can’t complete payment, checkout error, payment stuck, pago denegado,
       se queda cargando al pagar, no pasa la tarjeta,
       no me acepta la tarjeta, no puedo pagar con la tarjeta, da error al pagar,
@@ -121,6 +126,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      I can’t afford it, es mucho dinero,
       wait until payday, can I pay in pieces, short on cash this month,
       can I split it into payments, need more time, can’t pay right now,
       pagar poco a poco, no puedo pagar todo junto, no llego a fin de mes,
@@ -149,6 +155,9 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      me han cobrado mal,
+      what happens if I don’t pay,
+      qué pasa si no pago,
       fee for a game we didn’t play, I never ordered this, dispute a charge, it shows unpaid,
       no he pedido esto, sale un pago que no es mío, ya está pagado y me lo reclaman, por qué es más
       caro, me han cobrado un partido que no jugué,
@@ -176,6 +185,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      no tengo tarjeta,
       can I mail a check, I don’t have a credit card, drop off cash, what’s the bank account number,
       ingresar el dinero, dar el dinero en mano,
       send a check, can I pay in person, give the money to the coach,
@@ -196,6 +206,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      dad and I each pay,
       mitad y mitad, two parents one bill,
       entre los dos padres,
       share the cost with another family,
@@ -212,6 +223,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      didn’t get my shirt,
       need a bigger shirt, swap for a medium,
       tracksuit, socks size, kid grew, too tight, too long, name on the shirt, number on the shirt,
       broken zip, wrong colour, delivery, shipping, pick up my order, collect the jacket, exchange, lost
@@ -235,6 +247,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      bring my wife to the dinner,
       sign up for the fun run,
       vamos cuatro a la cena,
       register for the tournament,

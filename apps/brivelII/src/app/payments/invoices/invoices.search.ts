@@ -118,7 +118,7 @@ export default [
       contribución, pedir una aportación, cada uno paga 5 euros, dinero del partido,
       invoice everybody, bill for everyone, factura para todos,
       split the bill, share the costs, repartir los gastos,
-      money for the minibus, get money from players, christmas party money, referee money from the players,
+      money for the minibus, get money from players, Christmas party money, referee money from the players,
       pay for the trip, bill all parents, everybody owes a tenner, mandar recibos, cobrar el autobús,
       dinero para la cena, que cada uno ponga diez euros, pasar los recibos,
       charge, invoice, send bill, ask for money, bill parents, factura, pedir dinero, recaudar,
@@ -249,6 +249,7 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      pagué el árbitro,
       get paid back for gas,
       gasolina del viaje,
       I bought balls for the team, I paid for the balls, travel money, pay for coaching, compré material,

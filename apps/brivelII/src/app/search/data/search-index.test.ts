@@ -7,6 +7,7 @@ const people = [
   ['vc_3', 'Oluwaseun Adébáyò-Fairweather', 'Men’s 1sts'],
   ['vc_4', 'Mateusz Łuczak', 'Veterans'],
   ['vc_5', 'Lee Anderson', 'Veterans', 'Club Admin.'],
+  ['vc_6', 'Otto Quill', 'Veterans'],
 ] as const;
 const index = new SearchIndex();
 for (const [repoId, title, body, body2 = ''] of people) {
@@ -23,8 +24,10 @@ it.each([
   ['+lee +an*', ['1', '5']],
   ['ann +lee', ['1', '5']],
   // Without a "+", a result needs to contain only one of the words.
-  ['ann veterans', ['1', '4', '5']],
+  ['ann veterans', ['1', '4', '5', '6']],
   ['admin', ['5']],
+  // A word without a "*" has to be complete, also if it is both the beginning and the end of a name, as in "Otto".
+  ['o', []],
   ['*adebayo*', ['3']],
   ['*luczak*', ['4']],
   ['*womens*', ['1']],

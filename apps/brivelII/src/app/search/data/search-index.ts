@@ -193,15 +193,13 @@ function parseFieldName(textWithField: string): { field?: Field; text: string } 
 }
 
 function scoreWord(indexedWord: string, queryWord: QueryWord): FieldScores | undefined {
-  const { word } = queryWord;
-  if (!indexedWord.includes(word)) return undefined;
-
-  const isAtStart = indexedWord.startsWith(word);
-  const isAtEnd = indexedWord.endsWith(word);
-  if (!isAtStart && !queryWord.allowsLettersBefore) return undefined;
-  if (!isAtEnd && !queryWord.allowsLettersAfter) return undefined;
+  const { word, allowsLettersBefore, allowsLettersAfter } = queryWord;
   if (indexedWord === word) return WHOLE_WORD_SCORES;
-  return isAtStart ? WORD_START_SCORES : INSIDE_WORD_SCORES;
+  if (allowsLettersAfter && indexedWord.startsWith(word)) return WORD_START_SCORES;
+  if (allowsLettersBefore && indexedWord.endsWith(word)) return INSIDE_WORD_SCORES;
+
+  const isAllowedInside = allowsLettersBefore && allowsLettersAfter;
+  return isAllowedInside && indexedWord.includes(word) ? INSIDE_WORD_SCORES : undefined;
 }
 
 function scoreSimilarWord(indexedWord: string, word: string): FieldScores | undefined {

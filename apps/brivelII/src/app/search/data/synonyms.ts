@@ -20,7 +20,7 @@ pay, paid, paying, payment, payments, settle, pagar, pago, pagos, pagado, pagan,
 unpaid, not paid, hasnt paid, havent paid, didnt pay, owe, owes, owing, owed, debt, debts, debtor, arrears, outstanding, sin pagar, no ha pagado, no han pagado, no pagan, deber, debe, deben, debo, deuda, deudas, moroso, morosos, impagado, impagados
 bill, bills, invoice, invoices, factura, facturas
 receipt, receipts, proof of payment, recibo, recibos, justificante, comprobante
-refund, refunds, refunding, reimburse, reimbursement, money back, give back, give money back, giving money back, return money, devolver, devolver dinero, devolución, reembolso, reembolsar, dinero de vuelta, get money back
+refund, refunds, refunding, reimburse, reimbursement, money back, give back, give money back, giving money back, return money, devolver, devolver dinero, devolución, reembolso, reembolsar, dinero de vuelta, get money back, refundable
 price, prices, cost, costs, how much, precio, precios, coste, cuesta, cuánto cuesta, cuánto vale
 membership, memberships, fee, fees, dues, subs, subscription, subscriptions, cuota, cuotas, membresía
 member, members, person, people, somebody, someone, miembro, miembros, socio, socios, socia, persona, personas, gente, alguien
@@ -31,9 +31,9 @@ parent, parents, mother, father, mum, mom, mums, dad, dads, guardian, guardians,
 partner, wife, husband, spouse, marido, mujer, esposa, esposo, pareja
 grandmother, grandfather, grandma, grandpa, gran, granny, nan, grandparent, grandparents, abuela, abuelo, abuelos
 separated, divorce, divorced, separation, ex, custody, separados, divorcio, divorciados, custodia
-coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable
+coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable, teacher, profe, profesor, profesora, instructor, instructora
 team, teams, equipo, equipos, plantilla
-squad, squads, lineup, line up, starting eleven, starting 11, starting xi, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria, formation, formación
+squad, squads, made the team, make the team, lineup, line up, starting eleven, starting 11, starting xi, first eleven, team sheet, teamsheet, alineación, once inicial, convocatoria, formation, formación
 pick, choose, select, selection, elegir, escoger, seleccionar, convocar
 group, groups, grupo, grupos
 section, sections, department, division, sección, secciones
@@ -62,8 +62,8 @@ goal, goals, scorer, scorers, goalscorer, gol, goles, goleador, goleadores
 statistics, statistic, stats, figures, estadística, estadísticas
 photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
 video, videos, film, vídeo, vídeos
-injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada, broken leg, broken arm, sprained, twisted, concussion, torn ligament, esguince, fractura, rodilla, tobillo
-ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad, fever, flu, covid, threw up, throwing up, vomited, stomach ache, headache, fiebre, gripe, resfriado, resfriada, vomitado
+injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada, broken leg, broken arm, sprained, twisted, concussion, torn ligament, esguince, fractura, rodilla, tobillo, wrist, shoulder, hamstring, groin, calf, elbow, muñeca, hombro, codo, cadera, pie, dedo
+ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad, fever, flu, covid, threw up, throwing up, vomited, stomach ache, headache, fiebre, gripe, resfriado, resfriada, vomitado, chickenpox, otitis, tonsillitis, pink eye, lice, virus, infection, tos, piojos, varicela, anginas, barriga, vómitos, migraine, migraña, feels bad, se encuentra mal
 holiday, holidays, vacation, vacations, vacaciones
 away game, away match, away ground, partido fuera, campo contrario
 medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
@@ -86,13 +86,13 @@ bank, banco, bancaria
 card, cards, tarjeta, tarjetas
 direct debit, direct debits, standing order, domiciliación, domiciliar, recibo domiciliado
 discount, discounts, reduction, reduced, concession, concessions, cheaper, descuento, descuentos, rebaja, reducido, más barato
-hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro, expensive, caro, cara, cant pay, cannot pay
+hardship, cant afford, cannot afford, too expensive, no puedo pagar, no puede pagar, no pueden pagar, demasiado caro, expensive, caro, cara, cant pay, cannot pay, cheap
 tax, taxes, vat, iva, impuesto, impuestos
 accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
 income, revenue, earnings, takings, ingresos
 donation, donations, donate, donativo, donar, donación, donaciones
 fine, fines, penalty, multa, multas, multar, sanción, fined
-shirt, shirts, jersey, jerseys, kit, kits, clothing, clothes, jacket, jackets, hoodie, hoodies, merchandise, merch, uniform, camiseta, camisetas, ropa, equipación, chaqueta, chaquetas, sudadera, sudaderas, chándal
+shirt, shirts, jersey, jerseys, kit, kits, clothing, clothes, jacket, jackets, hoodie, hoodies, merchandise, merch, uniform, camiseta, camisetas, ropa, equipación, chaqueta, chaquetas, sudadera, sudaderas, chándal, shorts, socks, tracksuit, coat, sweater, sweatshirt, abrigo, pantalón, medias
 shop, store, tienda
 order, orders, pedido, pedidos
 buy, purchase, comprar, compra
@@ -104,7 +104,7 @@ invite, get people in, bring people in, meter gente, invites, inviting, invitati
 leave, leaving, quit, quitting, resign, stop playing, stops playing, give up, dont want to play, doesnt want to play, no quiero jugar, no quiere jugar, dejar, abandonar, darme de baja, darse de baja, desapuntar, desapuntarme, desapuntarse, dar de baja, baja, salirme, dimitir, no quiero seguir, no quiere seguir, no quiere ir, no quiere volver, doesnt want to go, dont want to continue, ya no juega, ya no juego
 block, blocking, bloquear, ban, banned, banning, expel, expelled, expulsar, expulsado
 bullying, bullied, bully, harassment, harassed, harass, acoso, acosan, acosando
-chat, chats, conversation, conversations, conversación, conversaciones
+chat, chats, conversation, conversations, conversación, conversaciones, groupchat, group chat, teamchat, team chat, chat de grupo, chat del equipo
 poll, polls, vote, voting, survey, encuesta, encuestas, votación, votar
 settings, setting, preferences, options, ajustes, configuración, preferencias, opciones
 language, languages, idioma, idiomas, lengua
@@ -183,6 +183,10 @@ mal
 sabe, saber
 balls, balón, balones, pelota, pelotas, ball bag, cones, conos
 dont see, cant see, do not see, cannot see, cant find, doesnt show, no veo, no aparece, no sale, no encuentro
+pushed, kicked, punched, slapped, beaten up, gets hit, got hit, pega, pegan, pegó, pegado, empujó, empujan, patada
+mean, cruel, nasty, se burlan, burlas, tease, teasing, teased, mocked, laughed at
+afraid, scared, fear, miedo, asustado, asustada
+pick me up, bring me home, take me home, llevar a casa
 yell, yells, yelled, yelling, shout, shouts, shouted, shouting, scream, screams, grita, gritan, gritar, gritó
 rude, unfriendly, unfair, maleducado, borde, injusto
 angry, mad, upset, enfadado, enfadada
@@ -216,7 +220,7 @@ care, carer
 tick, ticks
 tall
 fila, filas
-cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar
+cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar, cant practice, cant train, no puedo entrenar, no puede entrenar, unable to come, unable to attend, wont be coming, will miss, missing practice
 pedir, pido, pide, pedí, pidió
 five
 ten
