@@ -268,3 +268,21 @@ test('a treasurer who excludes a section no longer sees its match fees', async (
   await expect(fees.getByText('Men’s 1sts').first()).toBeAttached();
   await expect(juniors).toHaveCount(0);
 });
+
+test('a treasurer who came from home is asked before the back button discards a reminder', async ({ page }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/dashboard');
+  await page.getByRole('button', { name: 'Your profile and menu', exact: true }).click();
+  await page.locator('ion-menu').getByText('Payments centre', { exact: true }).click();
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+  const table = page.locator('app-centre-memberships');
+  await table.locator('tbody').getByRole('checkbox').first().check();
+  await table.getByRole('button', { name: 'Send notification', exact: true }).click();
+  const text = page.locator('app-push-notifications textarea');
+  await text.fill('Please pay by Sunday');
+  await page.goBack();
+  await page.getByRole('alertdialog').getByRole('button', { name: 'Cancel', exact: true }).click();
+  await expect(text).toHaveValue('Please pay by Sunday');
+});

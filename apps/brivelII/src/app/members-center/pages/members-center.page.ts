@@ -55,13 +55,14 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   }
 
   /**
-   * Unsaved changes are only lost on the way to the first page of the administration. All other pages leave this one
-   * open, so they don't need a confirmation.
+   * Unsaved changes are only lost on the way to the first page of the administration, and if the person presses the
+   * browser’s back button. All other ways leave this page open, so they don't need a confirmation.
    */
   async canDeactivate(): Promise<boolean> {
-    const nextUrl = this.router.currentNavigation()?.finalUrl?.toString() ?? '';
-    const opensFirstPage = /^\/app\/manage\/?$/.test(nextUrl);
-    if (!opensFirstPage) return true;
+    const navigation = this.router.currentNavigation();
+    const opensFirstPage = /^\/app\/manage\/?$/.test(navigation?.finalUrl?.toString() ?? '');
+    const isStepBack = navigation?.trigger === 'popstate';
+    if (!opensFirstPage && !isStepBack) return true;
 
     const canLeavePane = await this.pane.canLeave();
     if (!canLeavePane) return false;

@@ -19,7 +19,7 @@ export interface DateRange {
       [value]="startText()"
       [max]="endText()"
       [attr.aria-label]="'paymentCentre.from' | translate"
-      (change)="changeDates($any($event.target).value, endText())"
+      (input)="changeDates($any($event.target).value, endText())"
     />
     –
     <input
@@ -27,7 +27,7 @@ export interface DateRange {
       [value]="endText()"
       [min]="startText()"
       [attr.aria-label]="'paymentCentre.to' | translate"
-      (change)="changeDates(startText(), $any($event.target).value)"
+      (input)="changeDates(startText(), $any($event.target).value)"
     />
   `,
   styles: `

@@ -28,14 +28,17 @@ export const paymentCentreTabs = (): PaymentCentreTab[] => [
 
 /**
  * Returns a guard for pages that show a table with a pane beside it. If the next page closes the pane, the guard asks
- * about unsaved changes there. Only the payment centre and the start of the administration close the pane.
+ * about unsaved changes there. Only the payment centre, the start of the administration and the browser’s back button
+ * close the pane.
  */
 export function createUnsavedChangesGuard(): () => Promise<boolean> {
   const pane = inject(RightPaneService);
   const router = inject(Router);
   return async () => {
-    const nextUrl = router.currentNavigation()?.finalUrl?.toString() ?? '';
-    const closesPane = /\/paymentCenter|^\/app\/manage\/?$/.test(nextUrl);
+    const navigation = router.currentNavigation();
+    const nextUrl = navigation?.finalUrl?.toString() ?? '';
+    const isStepBack = navigation?.trigger === 'popstate';
+    const closesPane = isStepBack || /\/paymentCenter|^\/app\/manage\/?$/.test(nextUrl);
     return !closesPane || pane.canLeave();
   };
 }

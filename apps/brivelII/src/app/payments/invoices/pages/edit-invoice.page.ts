@@ -4,6 +4,7 @@ import { MoneyService } from '@app/platform/data/money.service';
 import { LateAnswerComponent } from '@app/shared/components/late-answer.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import { ionic } from '@app/shared/ionic';
 import { CurrencySymbolPipe } from '@app/shared/pipes/currency-symbol.pipe';
@@ -28,6 +29,7 @@ type PriceField = 'cardCost' | 'cashCost';
     InvalidDirective,
     LateAnswerComponent,
     ModalHeadComponent,
+    SelectTextDirective,
     TranslatePipe,
   ],
   template: `
@@ -36,6 +38,7 @@ type PriceField = 'cardCost' | 'cashCost';
       <p>{{ amountDueText()() }}</p>
       @for (field of fields; track field) {
         <ion-input
+          appSelectText
           labelPlacement="stacked"
           inputmode="decimal"
           [label]="'teamPayments.' + field | translate: { currency: invoice().currency.toUpperCase() }"
