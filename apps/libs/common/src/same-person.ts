@@ -46,7 +46,9 @@ export function isShortForm({ firstName = '' }: Described, other: Described): bo
 /** Whether two people share a last name. Words such as "de" don't count. */
 export function haveCommonLastName({ lastName = '' }: Described, other: Described): boolean {
   const otherNames = wordsOf(other.lastName ?? '');
-  const names = lastName.split(/[\s-]+/).filter((word) => /^\p{Lu}/u.test(word));
+  // On a phone, many people type their name in small letters.
+  const isName = (word: string) => /^\p{Lu}/u.test(word) || word.length > 3;
+  const names = lastName.split(/[\s-]+/).filter(isName);
   return names.some((name) => wordsOf(name).every((word) => otherNames.includes(word)));
 }
 
