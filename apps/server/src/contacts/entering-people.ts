@@ -16,10 +16,10 @@ import { storeTextAnswer } from '../registration/questions';
 import { plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { withoutAddress } from './entered-people';
-import { addGuardiansToAllTeams, putOnTeam } from './joining-team';
-import { findPlace, type PlaceInClub } from './place-in-club';
+import { putOnTeam } from './joining-team';
+import { connectGuardian, findPlace, type PlaceInClub } from './place-in-club';
 import { team as openTeam } from './record-access';
-import { labelsOf, MemberView, pushMember, rolesOf } from './records';
+import { labelsOf, MemberView, rolesOf } from './records';
 import { refuseUnlessCanGiveRole } from './roles';
 import {
   addressFieldsFromFormerMembership,
@@ -28,7 +28,6 @@ import {
   formerGuardianIdsOf,
   restoreFirstJoined,
 } from './state';
-import { reportFirstGuardian } from './wrong-addresses';
 
 type InviteRequest = HandlerRequest<'inviteUser'>;
 
@@ -190,13 +189,6 @@ function addToRegistrationGroup(world: World, member: Member): void {
   if (registrationGroup && playerRole) {
     putOnTeam(world, member, registrationGroup.contactLabelId, playerRole);
   }
-}
-
-/** Adds the new guardian to the child’s teams, and tells those who have to know. */
-function connectGuardian(session: Session, child: Member, guardian: Member): void {
-  addGuardiansToAllTeams(session.world, child);
-  reportFirstGuardian(session, child, guardian.userAccountId);
-  pushMember(session, 'activateUser', guardian, [guardian.userAccountId]);
 }
 
 /**

@@ -257,6 +257,35 @@ it.each([
   },
 );
 
+it.each([
+  ['a child', '03/04/2015', true],
+  ['an adult', '03/04/1985', false],
+])(
+  'gives %s the address’s owner as a guardian if the club corrects a wrong address: %s',
+  async (_, dob, isLinked) => {
+    const { world, ask, enter, family } = setUp();
+    const wrongAddress = 'stranger@people.example';
+    world.addAccount({ firstName: 'Sam', lastName: 'Reed', email: wrongAddress, dob: '01/02/1985' });
+    const { contact } = await enter(administrator, { name: 'Zoë Vale', dob }, wrongAddress);
+    const { email } = world.personNamed('Noor Haddad');
+    const zoe = {
+      firstName: 'Zoë',
+      lastName: 'Vale',
+      dob,
+      email,
+      targetUserAccountId: contact!.userAccountId,
+    };
+    const request = ask(administrator, 'updateProfile', zoe);
+    if (!isLinked) {
+      await expect(request).rejects.toThrow('Somebody else has this email address');
+      return;
+    }
+    await request;
+    expect(family()).toEqual(['Zoë Vale < Noor Haddad']);
+    expect(world.clubsOf(findOrCreateConfirmedAccount(world, wrongAddress).userAccountId)).toEqual([]);
+  },
+);
+
 it('lets both of a couple in if the first of them gets an address of their own', async () => {
   const { world, ask, enter, family, open } = setUp();
   const { contact } = await enter(administrator, { name: 'Dan Vale' });

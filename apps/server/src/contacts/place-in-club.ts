@@ -6,9 +6,11 @@ import { isEnteredByClub } from '../registration/team-requests';
 import { accountWithEmail, addressesAndNumbersOf, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { canSignIn, withoutAddress } from './entered-people';
+import { addGuardiansToAllTeams } from './joining-team';
 import { removeFromClub } from './leaving-club';
 import { moveMember } from './moving-member';
-import { Contacts } from './records';
+import { Contacts, pushMember } from './records';
+import { reportFirstGuardian } from './wrong-addresses';
 
 // Clubs often enter a child with the address of a parent. So an address says whom the club can reach, and not who the
 // member is. This file decides on whose account somebody is whom the club enters, also if it corrects the address later.
@@ -106,9 +108,11 @@ export function moveToNewAddress(
     : !detailsTypedByClub && !findNextInPlace(world, member);
   if (isInRightPlace) return undefined;
 
-  const { kind } = findPlace(session, person, owner);
+  const { kind, member: guardian } = findPlace(session, person, owner);
   const isRemoved = !!owner && wasRemoved(world, club, owner.userAccountId);
-  const canMove = !isRemoved && (kind === 'owner' || kind === 'shared');
+  const isChild = !isAdult(ageOf(person.dob));
+  const isDependant = kind === 'dependant' && isChild && !member.guardianIds.length;
+  const canMove = !isRemoved && (kind === 'owner' || kind === 'shared' || isDependant);
   refuseUnless(canMove || !detailsTypedByClub, 'Somebody else has this email address');
   if (!canMove) return undefined;
 
@@ -117,12 +121,23 @@ export function moveToNewAddress(
     kind === 'owner'
       ? (owner ?? world.addAccount({ ...withoutAddress(record), email }))
       : world.addAccount(withoutAddress(record));
-  member.detailsTypedByClub = { ...record, email };
+  member.detailsTypedByClub = isDependant ? undefined : { ...record, email };
   delete member.invitedAddresses;
   delete member.confirmedAddresses;
   const movedMember = moveToExistingAccount(session, member, account.userAccountId);
   handOnPlace(session, member);
+  if (isDependant && guardian) {
+    movedMember.namedGuardianIds = [guardian.userAccountId];
+    connectGuardian(session, movedMember, guardian);
+  }
   return movedMember;
+}
+
+/** Adds the new guardian to the child’s teams, and tells those who have to know. */
+export function connectGuardian(session: Session, child: Member, guardian: Member): void {
+  addGuardiansToAllTeams(session.world, child);
+  reportFirstGuardian(session, child, guardian.userAccountId);
+  pushMember(session, 'activateUser', guardian, [guardian.userAccountId]);
 }
 
 /** Moves somebody whom the club has entered to the account whose owner reads their messages. */

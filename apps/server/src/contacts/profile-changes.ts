@@ -81,12 +81,17 @@ export function saveProfile(update: WithUntrustedIds<ProfileUpdate>, session: Se
     'Only administrators who can see members’ details can do this',
   );
   const movedMember = isOwnProfile ? undefined : correctAddress(session, member, update);
-  const currentMember = movedMember ?? member;
-  const otherAccount = findOtherAccount(session, update.email, currentMember);
-  if (otherAccount) return moveMembershipToOtherAccount(session, currentMember, otherAccount, update);
+  if (movedMember) {
+    const movedProfile = openProfile(session, movedMember.userAccountId);
+    // If the address is that of a child’s guardian, the child has none of its own.
+    const email = movedMember.detailsTypedByClub?.email ?? '';
+    return storeProfile(session, movedProfile, { ...update, email }, { isOwnProfile, hasNewPlace });
+  }
 
-  const currentProfile = movedMember ? openProfile(session, movedMember.userAccountId) : profile;
-  return storeProfile(session, currentProfile, update, { isOwnProfile, hasNewPlace });
+  const otherAccount = findOtherAccount(session, update.email, member);
+  if (otherAccount) return moveMembershipToOtherAccount(session, member, otherAccount, update);
+
+  return storeProfile(session, profile, update, { isOwnProfile, hasNewPlace });
 }
 
 function storeProfile(
