@@ -26,7 +26,8 @@ export function toEmailListRows(lists: Record<string, string[]>): EmailListRow[]
 
 /**
  * Checks the rows of the form. Returns them with their errors, and also the lists to save if there are no errors. With
- * `isEditing`, a row without an email address shows no error yet, because the person may still be filling it in.
+ * `isEditing`, a row without an email address stays without an error, because the person may still be filling it in.
+ * Otherwise, new rows that are still blank are left out.
  */
 export function checkEmailLists(
   rows: readonly EmailListRow[],
@@ -36,7 +37,9 @@ export function checkEmailLists(
   lists?: Record<string, string[]>;
 } {
   const lists: Record<string, string[]> = {};
-  const checkedRows = rows.map((row, index) => {
+  const isBlank = ({ label, emails }: EmailListRow) => !label.trim() && !emails.trim();
+  const relevantRows = rows.filter((row, index) => isEditing || index === 0 || !isBlank(row));
+  const checkedRows = relevantRows.map((row, index) => {
     const isFirstRow = index === 0;
     return checkRow(row, isFirstRow, lists);
   });

@@ -26,6 +26,7 @@ it.each([
     [row('x', "a+web@b.co, d.o'neil@b.co, info@muñoz.es")],
     { x: ['a+web@b.co', "d.o'neil@b.co", 'info@muñoz.es'] },
   ],
+  ['leaves out a new list that is still blank', [row('x', 'a@b.co'), row('', '')], { x: ['a@b.co'] }],
   ['rejects an extra comma', [row('x', 'a@b.co, ')], undefined],
   ['rejects further lists without a name', [row('x', 'a@b.co'), row('?', 'c@d.co')], undefined],
 ])('%s', (_, rows, lists) => expect(checkEmailLists(rows).lists).toEqual(lists));
