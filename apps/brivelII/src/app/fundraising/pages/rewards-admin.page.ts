@@ -16,6 +16,7 @@ import { NumberInputComponent } from '@app/shared/components/number-input.compon
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { StepDirective } from '@app/shared/directives/step.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { type ModalStyle, ModalService } from '@app/shared/modal.service';
@@ -57,6 +58,7 @@ import { lotteryUpload, popularRetailers, rewardsPayouts, rewardsUsersList } fro
     RewardsUsersComponent,
     RouterLink,
     StandardHeaderComponent,
+    StepDirective,
     TranslatePipe,
     UserImageComponent,
   ],

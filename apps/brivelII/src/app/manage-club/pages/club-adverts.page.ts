@@ -15,6 +15,7 @@ import { StandardHeaderComponent } from '@app/shared/components/standard-header.
 import { ClubMediaService } from '@app/shared/data/media/club-media.service';
 import { DndDirective } from '@app/shared/directives/dnd.directive';
 import { InvalidDirective } from '@app/shared/directives/invalid.directive';
+import { StepDirective } from '@app/shared/directives/step.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
@@ -37,6 +38,7 @@ const WITHOUT_END = -1;
     DndDirective,
     InvalidDirective,
     StandardHeaderComponent,
+    StepDirective,
     TranslatePipe,
   ],
   templateUrl: './club-adverts.page.html',

@@ -1,6 +1,7 @@
 import { CdkDropList, moveItemInArray, type CdkDragDrop } from '@angular/cdk/drag-drop';
 import { Component, computed, inject, signal } from '@angular/core';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
+import { StepDirective } from '@app/shared/directives/step.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
@@ -39,6 +40,7 @@ interface DesignTexts {
     FixtureLineComponent,
     NotLoadedComponent,
     SortedRowComponent,
+    StepDirective,
     TemplateDesignComponent,
     TranslatePipe,
   ],

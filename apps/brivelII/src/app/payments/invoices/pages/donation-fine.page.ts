@@ -7,6 +7,7 @@ import { noUser } from '@app/session/data/user-record';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { StepDirective } from '@app/shared/directives/step.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -37,6 +38,7 @@ type Step = 'member' | 'product' | 'form';
     MoneyPipe,
     NumberInputComponent,
     PaymentStringPipe,
+    StepDirective,
     TranslatePipe,
     UserImageComponent,
   ],
