@@ -52,7 +52,7 @@ const MAX_COLUMNS = 99;
 /** Widths in pixels: of a cell, of the row's number with and without the button for headings, and of the options. */
 const CELL_WIDTH = 132;
 const NUMBER_WIDTH = 55;
-const NUMBER_AND_BUTTON_WIDTH = 110;
+const NUMBER_AND_BUTTON_WIDTH = 150;
 const OPTIONS_WIDTH = 60;
 
 /** The next step for the person, and its place in the table. */
