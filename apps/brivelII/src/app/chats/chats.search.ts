@@ -31,6 +31,13 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      speak with the trainer about my son,
+      hablar con la entrenadora de mi hija,
+      coach doesn’t play my son,
+      write a message, write a text,
+      escribir un mensaje, cómo escribo un mensaje,
+      congratulate the team, get in touch with the coach,
+      escribir a un padre,
       what does the coach need from us,
       escribir al grupo,
       happy birthday to the coach, send a note to coach, text another mom,
@@ -147,6 +154,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      secondhand cleats,
       who took my ball,
       ha perdido un guante,
       kid came home with wrong coat, buy used equipment, whose water bottle is this,
@@ -201,6 +209,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      somebody from the team bothers me, a boy bothers me,
+      un chico me molesta,
+      un hombre me escribe, unknown person texts me,
       don’t want messages from her,
       denunciar a uno,
       me escribe un desconocido, no quiero que me escriba,

@@ -22,6 +22,8 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      coach won’t reply,
+      talk to the manager of the club,
       can’t reach the coach,
       who runs this club,
       quién es el responsable,
@@ -69,6 +71,10 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      an older boy bothers my daughter,
+      other kids laugh at my son,
+      coach humiliates players, trainer is aggressive, my kid doesn’t want to go because of a boy,
+      un niño molesta a mi hija,
       pushed by another child,
       acoso,
       I feel uncomfortable with the coach, kid is excluded by teammates, what if a coach is abusive, my
@@ -105,6 +111,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      se ha partido el labio,
       emergency at the field, is my son insured,
       needs a doctor after the game,
       se ha caido entrenando, fue al hospital,
@@ -129,6 +136,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      use the kitchen,
+      abren los domingos,
       password for internet, can we practice alone on the pitch,
       dejan el campo para un cumple,
       can I use the gym,
@@ -158,6 +167,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      note for the teacher,
+      tramitar la ficha,
       ficha del jugador,
       letter saying my son plays here, transfer to a different club, fill in for school absence,
       need a certificate, proof of membership for my employer, transfer papers,
@@ -183,6 +194,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      hace falta gente,
+      puedo ayudar en algo,
       work at the snack bar,
       donate my time, I can ref, necesitáis gente,
       llevar algo de comer,
@@ -212,6 +225,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      change plan, pause for the winter,
+      cambiar el tipo de cuota,
       how long is it valid,
       congelar la cuota,
       parar unos meses, just want to be a fan member,

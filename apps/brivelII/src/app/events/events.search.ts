@@ -7,6 +7,8 @@ export default [
     icon: 'calendar-outline',
     opens: { appPath: '/app/events' },
     words: `
+      does training start at 5 or 6,
+      a qué hora empieza el entrenamiento,
       cuándo acaba la liga,
       when is the general assembly, any games this month,
       cuándo es la siguiente quedada, qué hay este finde,
@@ -52,6 +54,12 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      when do they get back,
+      which kit today,
+      qué equipación toca hoy,
+      do they get a snack, how cold will it be, shin guards needed, what’s the dress code for the game,
+      hace falta traer algo,
+      con que ropa van, a qué hora hay que llegar,
       is the field wet, is the pitch playable,
       arrive how early, game called off, is practice cancelled today, is training cancelled,
       a qué hora salen, se ha suspendido el partido, what time should he be there,
@@ -97,6 +105,10 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      doctor’s appointment on Tuesday,
+      emily has a cough, we are going to the lake this weekend, I’m still coming, my kid has a playdate,
+      hemos tenido un imprevisto, hoy no va que esta cansado, put me on the yes list, no cuenten con
+      nosotros,
       I accidentally said no, mark us absent, I’m in for Saturday, sorry can’t make practice, we will be
       late to the game, how to accept, we can come after all,
       no contamos para el sábado, cambiar mi sí por un no, he is coming after all,
@@ -161,6 +173,8 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      did my kid get picked, is tom in the squad,
+      voy con el equipo el sábado,
       why wasn’t I picked, did I make the squad,
       did my daughter make the team,
       am I sub, team sheet out yet, who is in the starting five,
@@ -181,6 +195,11 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      has a class every Tuesday, every Tuesday, only comes on Fridays, not until June,
+      no puede los martes, todos los martes no viene, no viene los martes, no viene hasta junio, los
+      martes tiene inglés, los martes tiene clase,
+      going on vacation with the kids,
+      me voy de vacaciones con los niños,
       out for six weeks, torn ligament, surgery, operation, pregnant, back in March, moving away for a
       semester, no time until summer,
       seis semanas de baja, me operan, embarazada, vuelvo en marzo, rotura de ligamentos, no puedo hasta
@@ -377,6 +396,7 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      is the team complete,
       do we have enough players, van todos, who’s in for tonight, will there
       be other kids, cuántos vamos,
       quién falta por contestar, hay gente suficiente,
@@ -555,6 +575,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      dónde hay que llevarlo, send me the location, cómo voy al polideportivo,
       dónde juega mi hijo,
       which school gym, bus to the field, where is the tournament held, where exactly is the field,
       dónde quedamos, dónde es el torneo, en qué pabellón es,
@@ -602,6 +623,9 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      who can take us to the game,
+      quién puede llevarnos al partido,
+      llevar a los amigos de mi hijo,
       alguien puede recogernos, offer a ride,
       anyone driving from downtown,
       no tengo como llevarlo,

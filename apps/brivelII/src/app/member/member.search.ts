@@ -22,6 +22,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      poner bien mi apellido,
       fix spelling of my name,
       corregir la edad de mi hija,
       update my info,
@@ -65,6 +66,8 @@ export default [
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },
     words: `
+      can his dad see this,
+      include my wife,
       sign up my son, sign up my child,
       dar acceso al padre,
       add stepdad, how can my wife see this too, put my daughter in the app,
@@ -137,6 +140,8 @@ export default [
     isAvailable: ({ user, club }) => dependantIdsOf(user, club.addressBookId).length > 0,
     isHelp: true,
     words: `
+      take my son off the club, remove my child from the club,
+      quitar a mi hijo del club,
       my kid hates it, she doesn’t want to play anymore, take my son off the team,
       mi hijo se va,
       quiere dejarlo, no more soccer for us,
@@ -169,6 +174,7 @@ export default [
     opens: { funcName: 'registrationForm' },
     isHelp: true,
     words: `
+      que no suban fotos, no quiero que suban fotos,
       I don’t want my son on instagram,
       que no publiquen a mi hijo,
       opt out of pictures,
@@ -252,6 +258,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      other training group, my son is too old for u10,
+      pasar al equipo de arriba,
       not happy in this team can she switch,
       he is too good for this team, que suba de categoría,
       coach said she should go up, train on another day, too easy for her, change to the girls team,
@@ -309,6 +317,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      no estoy en ningún equipo,
       I can’t see my son, no games showing,
       no me sale nada, no tengo nada en el calendario,
       can’t see anything, still not accepted, I only see one of my kids,

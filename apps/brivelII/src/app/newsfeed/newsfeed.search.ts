@@ -39,6 +39,7 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      pictures for the grandparents,
       photos from Saturday,
       fotos del sábado, guardar la foto,
       did anyone take pictures, video of the game,
@@ -60,6 +61,8 @@ export default [
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
+      somebody took a video of my daughter, somebody filmed my child,
+      han grabado a mi hijo,
       rude comment under a post, a photo of my son I don’t like,
       someone posted my kid, take that picture down,
       bad picture of me, embarrassing photo of me, somebody posted a photo of me, remove a picture of

@@ -17,6 +17,8 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      no more notifications,
+      disable alerts,
       demasiados mensajes por la noche,
       less messages please,
       no me molestes, me pita el móvil todo el rato,
@@ -67,6 +69,7 @@ export default [
     opens: { appPath: '/app/settings' },
     isHelp: true,
     words: `
+      didn’t get the schedule,
       not receiving anything,
       no me llegó el aviso,
       messages come late,

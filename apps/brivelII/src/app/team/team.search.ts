@@ -7,6 +7,8 @@ export default [
     icon: 'shirt-outline',
     opens: { appPath: '/app/club/teams' },
     words: `
+      wants a different number,
+      which teams train here, who else is on the team, my kids team page,
       in which team does my daughter play,
       en qué equipo juega mi hija,
       what team is my son on,
@@ -93,6 +95,7 @@ export default [
     teamPath: '/app/club/team/',
     isHelp: true,
     words: `
+      get the team on my calendar, get the games on my calendar,
       meter los partidos en el móvil,
       pasar los partidos a mi calendario,
       google cal, ics, reminder on my phone, sync,

@@ -7,6 +7,11 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      pay the match fee,
+      pagar el partido,
+      pay the invoice,
+      pagar el recibo, pagar la factura,
+      pagar ahora,
       where can I pay, how much do I owe,
       dónde se paga la cuota,
       pagar la ficha, cuánto es la matrícula,
@@ -45,6 +50,7 @@ export default [
     icon: 'receipt-outline',
     opens: { appPath: '/app/payments?tab=history' },
     words: `
+      I need an invoice,
       see old payments,
       recibo de la cuota, factura del año pasado,
       did you get my money,
@@ -74,6 +80,7 @@ export default [
     icon: 'wallet-outline',
     opens: { appPath: '/app/payments/details' },
     words: `
+      switch my bank,
       stop auto payments, poner otra tarjeta, pay from another account, replace my card,
       stop monthly payments, cancel automatic payment, stop the direct debit, when will money be taken
       from my account, google pay, visa, mastercard, american express, cvc, wrong account,
@@ -126,6 +133,10 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      can you give me a discount,
+      me pueden hacer un descuento,
+      can’t afford camp,
+      no puedo pagarlo todo,
       I can’t afford it, es mucho dinero,
       wait until payday, can I pay in pieces, short on cash this month,
       can I split it into payments, need more time, can’t pay right now,
@@ -155,6 +166,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      me han pasado un recibo que no toca,
       me han cobrado mal,
       what happens if I don’t pay,
       qué pasa si no pago,
@@ -185,6 +197,8 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      no credit card,
+      le doy el dinero al entrenador,
       no tengo tarjeta,
       can I mail a check, I don’t have a credit card, drop off cash, what’s the bank account number,
       ingresar el dinero, dar el dinero en mano,
@@ -247,6 +261,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      apuntarnos a la comida,
       bring my wife to the dinner,
       sign up for the fun run,
       vamos cuatro a la cena,

@@ -202,6 +202,8 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      I want my money,
+      quiero mi dinero,
       paid but not attending,
       recuperar lo pagado,
       no fuimos y pagamos, paid for trip not going,

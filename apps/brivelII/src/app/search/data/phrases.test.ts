@@ -288,6 +288,10 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    answerEvent: im not playing saturday; not free on sunday; no voy el jueves
+    phoneCalendar: get the games on my calendar
+    muteChat: get out of the group chat
+    teams: what team am i in
     amIPicked: am i playing sat; juego el domingo?; coach picked me?
     clubFixtures: who won yesterday; how did the kids do on saturday
     followMatch: live stream; is the game on tv
@@ -388,6 +392,17 @@ const phrases = {
     joinWithCode or teams: join another team; apuntarme a otro equipo
   `,
   parent: `
+    whoRunsClub: coach won’t reply; can’t reach the coach
+    splitBill: my ex should pay too; two kids one bill
+    lifts: no tenemos coche el domingo; quien puede llevar a mi hijo el sabado
+    collectChild: can my sister pick him up; puede recogerlo su abuelo
+    clubQuestions: where do i write his allergy; waiver
+    directions: address for the tournament; donde es el entreno
+    photoConsent: no quiero que suban fotos
+    childLeaves: my kid hates it and wants to quit; mi hija quiere dejar el futbol
+    worries: my kid was pushed by another kid; other kids laugh at my son; kid is afraid of another player
+    changeTeam: is my child old enough for u12; mi hija quiere cambiarse de equipo
+    startChat: my daughter wants to be goalie; want to speak with the trainer about my son
     wrongBill: why was i charged twice; got a reminder but i paid; me cobraron dos veces; charged wrong amount
     payOtherwise: pay cash; bizum; puedo pagar en mano; iban of the club
     splitBill: split the bill with my ex; split pizza bill

@@ -44,7 +44,8 @@ phone, phones, mobile, telephone, cell, cellphone, smartphone, móvil, teléfono
 email, emails, mail, mails, e mail, correo, correos, correo electrónico
 log out, logout, log off, logoff, sign out, signout, sign off, cerrar sesión, cerrar la sesión, desconectar, desconectarme
 log in, login, log on, sign in, signin, password, contraseña, iniciar sesión, entrar
-message, messages, write, text, texting, contact, mensaje, mensajes, escribir, contactar
+message, messages, mensaje, mensajes
+write, text, texting, contact, escribir, contactar, writes, writing, texts, escribo, escribe
 tell, tells, say, says, decir, avisar, dile, digo
 notification, notifications, alert, alerts, push, notificación, notificaciones, aviso, avisos, alerta
 everybody, everyone, all members, whole club, entire club, all, todos, todo el club, todo el mundo
@@ -63,7 +64,7 @@ statistics, statistic, stats, figures, estadística, estadísticas
 photo, photos, picture, pictures, pic, pics, image, images, foto, fotos, fotografía, imagen, imágenes
 video, videos, film, vídeo, vídeos
 injury, injuries, injured, hurt, sore, ankle, knee, lesión, lesiones, lesionado, lesionada, broken leg, broken arm, sprained, twisted, concussion, torn ligament, esguince, fractura, rodilla, tobillo, wrist, shoulder, hamstring, groin, calf, elbow, muñeca, hombro, codo, cadera, pie, dedo
-ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad, fever, flu, covid, threw up, throwing up, vomited, stomach ache, headache, fiebre, gripe, resfriado, resfriada, vomitado, chickenpox, otitis, tonsillitis, pink eye, lice, virus, infection, tos, piojos, varicela, anginas, barriga, vómitos, migraine, migraña, feels bad, se encuentra mal
+ill, sick, unwell, illness, poorly, enfermo, enferma, malo, mala, enfermedad, fever, flu, covid, threw up, throwing up, vomited, stomach ache, headache, fiebre, gripe, resfriado, resfriada, vomitado, chickenpox, otitis, tonsillitis, pink eye, lice, virus, infection, tos, piojos, varicela, anginas, barriga, vómitos, migraine, migraña, feels bad, se encuentra mal, cough, coughing, sore throat, runny nose, nauseous, diarrhea, diarrhoea, dolor de garganta, mocos, diarrea
 holiday, holidays, vacation, vacations, vacaciones
 away game, away match, away ground, partido fuera, campo contrario
 medical, health, allergy, allergies, allergic, asthma, médico, médica, médicos, salud, alergia, alergias, alérgico, asma
@@ -187,11 +188,19 @@ pushed, kicked, punched, slapped, beaten up, gets hit, got hit, pega, pegan, peg
 mean, cruel, nasty, se burlan, burlas, tease, teasing, teased, mocked, laughed at
 afraid, scared, fear, miedo, asustado, asustada
 pick me up, bring me home, take me home, llevar a casa
+playdate, sleepover, birthday party, cumple, fiesta de cumpleaños
+tired, exhausted, cansado, cansada
+uncomfortable, incómodo, incómoda
+beginner, beginners, principiante, principiantes
+laugh, laughs, laughing, se ríen, risas
+bother, bothers, bothering, bothered, annoy, annoys, annoying, annoyed, pester, molesta, molestan, molestar, molestando, molestado
+championship, championships, campeonato, campeonatos
+talk, talks, talking, speak, speaks, speaking, hablar, hablo, habla
 yell, yells, yelled, yelling, shout, shouts, shouted, shouting, scream, screams, grita, gritan, gritar, gritó
-rude, unfriendly, unfair, maleducado, borde, injusto
+rude, unfriendly, unfair, maleducado, borde, injusto, aggressive, humiliates, humiliated, disrespectful, agresivo, agresiva, humilla, falta al respeto
 angry, mad, upset, enfadado, enfadada
 size, sizes, talla, tallas, too small, too big, doesnt fit
-boots, shoes, cleats, botas, zapatillas
+boots, shoes, cleats, botas, zapatillas, shin guards, shin pads, espinilleras
 gear, equipment, material
 snack, snacks, oranges, cake, cakes, merienda, meriendas, naranjas, tarta, pastel
 friend, friends, buddy, cousin, girlfriend, boyfriend, amigo, amiga, amigos, amigas, primo, prima, novio, novia, mate, mates
@@ -214,13 +223,13 @@ sound, sounds, sonido, suena, sonar, sonando
 broken, broke, roto, rotos
 problem, problems, doesnt work, not working, bug, error, errors, crash, crashes, problema, problemas, no funciona
 first, primer, primera, primero
-appointment, appointments, cita, citas
+appointment, appointments, cita, citas, dentist, orthodontist, dentista, ortodoncista, appt
 bote
 care, carer
 tick, ticks
 tall
 fila, filas
-cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar, cant practice, cant train, no puedo entrenar, no puede entrenar, unable to come, unable to attend, wont be coming, will miss, missing practice
+cant come, cant play, no puedo jugar, no puede jugar, cant make, cant go, cant attend, cannot come, wont come, wont be there, wont make, not coming, not going, isnt coming, no puedo ir, no puede ir, no podemos ir, no podré ir, no voy, no va, no vamos, no viene, no iremos, no irá, no vendrá, cannot play, no pueden jugar, cant practice, cant train, no puedo entrenar, no puede entrenar, unable to come, unable to attend, wont be coming, will miss, missing practice, not playing, not able to play, not training, wont be, will not be, not free, busy, ocupado, ocupada, no estará, no estaré, no estaremos, cant do, not able to come
 pedir, pido, pide, pedí, pidió
 five
 ten

@@ -60,7 +60,7 @@ const MIN_COVERAGE = 0.25;
 /** Tasks are left out if the best one fits much better. */
 const MIN_SHARE_OF_BEST = 0.6;
 /** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE`. */
-const MIN_SCORE_TO_FIT_WELL = 0.85;
+const MIN_SCORE_TO_FIT_WELL = 0.95;
 /**
  * A word that no task contains counts like one that occurs in this number of tasks. It says a lot about what somebody is
  * looking for, although the app doesn't know it.
