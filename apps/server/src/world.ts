@@ -521,6 +521,16 @@ export class World {
     this.passes.delete(credential);
   }
 
+  /** Ends the links to a club’s registration form that were sent to this person. */
+  withdrawFormLinksSentTo(recipientId: number, club: string): void {
+    for (const [credential, pass] of this.passes) {
+      const isSentToPerson = pass.recipientId === recipientId && pass.club === club;
+      if (pass.purpose === 'registration' && isSentToPerson) {
+        this.passes.delete(credential);
+      }
+    }
+  }
+
   /**
    * Returns the pass for a credential, unless it has expired or the person who has the link may no longer act for the
    * member.

@@ -1,4 +1,5 @@
 import { fullName } from '@common/members';
+import { parseRegistrationLink } from '@common/registration-link';
 import { mayBeSamePerson } from '@common/same-person';
 import { expect, it } from 'vitest';
 import { notificationsOf } from '../newsfeed/notifications';
@@ -13,6 +14,7 @@ const club = 'saltmarsh';
 const administrator = 'Gwenllian Prys-Abercrombie';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
 const address = 'family@people.example';
+const parentsEmail = 'noor@club.example';
 
 interface Entered {
   name: string;
@@ -283,6 +285,36 @@ it.each([
     await request;
     expect(family()).toEqual(['Zoë Vale < Noor Haddad']);
     expect(world.clubsOf(findOrCreateConfirmedAccount(world, wrongAddress).userAccountId)).toEqual([]);
+  },
+);
+
+it.each([
+  ['corrects the address', { email: address }, false, false],
+  ['corrects the address, and its owner has an account', { email: address }, true, false],
+  ['changes a child’s address to a parent’s', { email: parentsEmail, dob: '03/04/2015' }, false, false],
+  ['changes only the name', {}, false, true],
+])(
+  'decides whether an invitation stays valid if the club %s',
+  async (_change, change, hasOwnerAccount, isStillValid) => {
+    const { world, ask, team } = setUp();
+    if (hasOwnerAccount) {
+      world.addAccount({ firstName: 'Ana', lastName: 'Vale', email: address, dob: '01/02/1985' });
+    }
+    const person = { firstName: 'Ana', lastName: 'Vail', email: 'stranger@people.example' };
+    const invitation = { ...person, contactLabelId: team.teamId, clubRoleId: 1 };
+    const { contact } = await ask(administrator, 'inviteUser', invitation);
+    const [link = ''] = /\S*\/reg\/\S+/.exec(world.outbox.letters.at(-1)!.text) ?? [];
+    const { userHash } = parseRegistrationLink(link)!;
+    expect(world.passFor(userHash)).toBeDefined();
+
+    const update = { ...person, lastName: 'Vale', ...change };
+    await ask(administrator, 'updateProfile', {
+      ...update,
+      targetUserAccountId: contact!.userAccountId,
+    });
+    const pass = world.passFor(userHash);
+    const canOpenForm = !!pass && !!world.membership(club, pass.userAccountId);
+    expect(canOpenForm).toBe(isStillValid);
   },
 );
 

@@ -87,6 +87,12 @@ export function changeSignIn(
   const canNobodyConfirm = !confirmingPeople.addresses.length;
   if (canChangeAlone || canNobodyConfirm) {
     rememberInvitedAddresses(session, account);
+    const [invitedAddress = ''] = addressesAndNumbersOf(account);
+    const isCorrected = isSignedIn && findRemovedAddresses(account, changes).includes(invitedAddress);
+    if (isCorrected) {
+      // A stranger may have received the invitation.
+      world.withdrawFormLinksSentTo(account.userAccountId, session.club);
+    }
     const removedAddresses = findRemovedConfirmedAddresses(world, account, changes);
     replaceSignIn(world, account, changes);
     reportRemovedAddresses(session, account, removedAddresses);
@@ -198,10 +204,14 @@ function findRemovedConfirmedAddresses(world: World, account: Account, changes: 
   const isClubsOwnRecord = account !== world.accounts.get(account.userAccountId);
   if (isClubsOwnRecord) return [];
 
-  const remainingAddresses = addressesAndNumbersOf({ ...account, ...changes });
-  return addressesAndNumbersOf(account).filter(
-    (address) => !remainingAddresses.includes(address) && isConfirmedByOwner(world, account, address),
+  return findRemovedAddresses(account, changes).filter((address) =>
+    isConfirmedByOwner(world, account, address),
   );
+}
+
+function findRemovedAddresses(account: Account, changes: SignInDetails): string[] {
+  const remainingAddresses = addressesAndNumbersOf({ ...account, ...changes });
+  return addressesAndNumbersOf(account).filter((address) => !remainingAddresses.includes(address));
 }
 
 /**

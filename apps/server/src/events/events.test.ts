@@ -715,6 +715,24 @@ it('names the new place in the notification if an event has moved there', async 
   );
 });
 
+it('names a new kit, and mentions new notes', async () => {
+  const { ask, id, next, world } = setUp();
+  const training = next('Women’s 2nds', 'Training');
+  const { eventFixtureId } = training;
+  await ask(player, 'respondToEvent', answer(training, id(player)));
+  const save = (updateFields: Partial<EventFixture>) =>
+    ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+  await save({ kit: 'White shirts', notes: 'Bring water.' });
+  const news = 'New kit: White shirts.';
+  expect(world.outbox.letters.at(-1)?.text).toContain(`${news}\nYou can read the new notes`);
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+  expect(texts).toContainEqual(expect.stringContaining(`has changed. ${news} You can read`));
+
+  await save({ matchLocation: 'Pitch 9' });
+  expect(world.outbox.letters.at(-1)?.text).not.toMatch(/New kit|new notes/);
+});
+
 it('gives the new and the previous time in the notification if an event has moved', async () => {
   const { ask, next } = setUp();
   const { eventFixtureId, startDate, matchTime } = next('Women’s 2nds', 'Training');

@@ -151,6 +151,16 @@ export const newPlaceTexts: Record<Language, (place: string) => string> = {
   es: (place) => `Ahora es en ${place}.`,
 };
 
+export const newKitTexts: Record<Language, (kit: string) => string> = {
+  en: (kit) => `New kit: ${kit}.`,
+  es: (kit) => `Nueva equipación: ${kit}.`,
+};
+
+export const newNotesText: Record<Language, string> = {
+  en: 'You can read the new notes in the app.',
+  es: 'Puedes leer las notas nuevas en la app.',
+};
+
 export const notInvitedText: Record<Language, (news: ConcernedPeople & { title: string }) => string> = {
   en: (news) =>
     `${eventNames.en(news.title)}: ${englishNames(news)} ${isOrAre(news)} no longer invited, so there’s no need to come.`,

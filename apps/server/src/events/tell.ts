@@ -29,6 +29,8 @@ import {
   eventReinstatedText,
   invitedToSeveral,
   meetingTimeText,
+  newKitTexts,
+  newNotesText,
   newPlaceTexts,
   notInvitedText,
   previousTimeText,
@@ -199,7 +201,7 @@ class EventNews {
     });
   }
 
-  /** The time, teams, place and link of the event. */
+  /** The time, teams, place and link of the event, and its new kit or notes. */
   private describeEvent(): string {
     const { event, formatter, session, view } = this;
     const { language } = formatter;
@@ -214,7 +216,7 @@ class EventNews {
     const prefix = this.isChangeOfCancelledEvent ? `${cancelledPrefix[language]} ` : '';
     const description = [times, teams, place].filter(Boolean).join(' · ');
     const link = `${session.world.origin}/app/events/goto/${session.club}/${eventFixtureId}`;
-    return `${prefix}${description}\n${link}`;
+    return [`${prefix}${description}`, ...this.newDetailTexts, link].join('\n');
   }
 
   private createNotificationEvents(reader: Recipient): NotificationEvent[] {
@@ -348,7 +350,8 @@ class EventNews {
     if (kind === 'withdrawn') return notInvitedText[language]({ ...reader.people, title: eventName });
     if (kind === 'reinstated') return eventReinstatedText[language](eventName);
 
-    const notes = kind === 'changed' ? [this.newPlaceText, reason].filter(Boolean) : [];
+    const notes =
+      kind === 'changed' ? [this.newPlaceText, ...this.newDetailTexts, reason].filter(Boolean) : [];
     return notes.length ? [eventChangedText[language](eventName), ...notes].join(' ') : undefined;
   }
 
@@ -359,6 +362,24 @@ class EventNews {
     const place = placeOf(event);
     const hasNewPlace = !!before && !!place && place !== placeOf(before);
     return hasNewPlace && !isChangeOfCancelledEvent ? newPlaceTexts[formatter.language](place) : undefined;
+  }
+
+  /** Says what is new about the event, apart from its time and place. */
+  private get newDetailTexts(): string[] {
+    const { event, formatter, isChangeOfCancelledEvent } = this;
+    const { before } = this.options;
+    if (!before || isChangeOfCancelledEvent) return [];
+
+    const { kit, notes } = event;
+    const { language } = formatter;
+    const texts: string[] = [];
+    if (kit && kit !== before.kit) {
+      texts.push(newKitTexts[language](kit));
+    }
+    if (notes && notes !== before.notes) {
+      texts.push(newNotesText[language]);
+    }
+    return texts;
   }
 
   /** The event's earlier time. If the event is still on the same day, the day is left out. */

@@ -51,6 +51,7 @@ import { bottomSheet, ModalService } from '@app/shared/modal.service';
 import { explainClubDocuments } from '@app/shared/shared.screens';
 import { Task } from '@app/shared/task';
 import { Environment } from '@common/environment';
+import { deadlinePassed, isUpcoming } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
 import { wait } from '@common/wait';
@@ -215,6 +216,12 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   protected readonly eventKind = computed(() => {
     const { eventType = '' } = this.event() ?? {};
     return ['Fixture', 'Training'].includes(eventType) ? eventType : 'other';
+  });
+  /** Whether the recipients haven't answered an invitation, and can't do so any more. */
+  protected readonly isTooLateToAnswer = computed(() => {
+    const event = this.event();
+    const haveNotAnswered = this.messageType() === 'unknown';
+    return !!event && haveNotAnswered && isUpcoming(event) && deadlinePassed(event);
   });
   /** A text that fits the event, so that managers don't have to write the same question each time. */
   private readonly suggestedText = computed(() => {
