@@ -3,6 +3,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { guardPageUnload } from '@app/platform/data/unsaved-changes';
 import { toExternalUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -388,6 +389,8 @@ export class PublishService {
       void showTaskList();
     }
     this.runningCount.next(this.runningCount.value + 1);
+    // The remaining pages aren't published if the person closes the app now.
+    const endGuard = guardPageUnload(() => !isQuiet);
     const club = this.clubs.getCurrentClub();
     try {
       await this.runTasks(taskList, club.club, isBackground);
@@ -396,6 +399,7 @@ export class PublishService {
         void showTaskList();
       }
     } finally {
+      endGuard();
       this.runningCount.next(this.runningCount.value - 1);
       setTimeout(() => isListClosed.next(true), FINISHED_LIST_MS);
     }

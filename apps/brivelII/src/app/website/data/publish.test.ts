@@ -3,12 +3,13 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import { PlatformService } from '@app/platform/data/platform.service';
 import { ToastService } from '@app/platform/data/toast.service';
+import { hasUnsavedChanges } from '@app/platform/data/unsaved-changes';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { ModalService } from '@app/shared/modal.service';
 import type { SiteMenu, SitePage } from '@common/wire/website';
-import { BehaviorSubject, type Observable, of } from 'rxjs';
+import { BehaviorSubject, firstValueFrom, type Observable, of, Subject } from 'rxjs';
 import { expect, it, vi } from 'vitest';
 import { PublishService } from './publish.service';
 import { RedirectsService } from './redirects.service';
@@ -122,6 +123,17 @@ it.each([
   const tasks = ['history', 'joining'].map((path) => ({ taskTitle: path, pages: [`page=${path}`], path }));
   expect(await service.publisher(tasks)).toBe(false);
   expect(build).toHaveBeenCalledTimes(times);
+});
+
+it('makes the browser ask if the webmaster closes the app before all pages are published', async () => {
+  const reply = new Subject<string>();
+  const service = publishing([], of(site), undefined, { buildRoutes: () => firstValueFrom(reply) });
+  const done = service.publisher([{ taskTitle: 'History', pages: ['page=history'], path: 'history' }]);
+  await vi.waitFor(() => expect(reply.observed).toBe(true));
+  expect(hasUnsavedChanges()).toBe(true);
+  reply.next('');
+  await done;
+  expect(hasUnsavedChanges()).toBe(false);
 });
 
 it('does not publish in another club if the person switches clubs while offline', async () => {
