@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { expect, test } from '../journey';
+import { createClub } from '../new-club';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
 
@@ -106,6 +107,18 @@ test('an administrator who goes back from a search right after the start stays i
   await expect(page).toHaveURL(/\/app\/dashboard$/);
 });
 
+test('the founder of a new club can ask the support team if the search doesn’t understand them', async ({
+  server,
+  pageOf,
+}) => {
+  const club = await createClub(server.world);
+  const page = await pageOf('Marta López', club);
+  await page.goto('/app/dashboard');
+  await search(page, 'flowers for a wedding');
+  // The only other member is a player, who can’t help.
+  await expect(page.locator('app-ask-somebody ion-button')).toHaveText(['Ask our support team']);
+});
+
 test.describe('a coach', () => {
   test.use({ as: 'Maëlle Kowalczyk', club: 'saltmarsh' });
 
@@ -137,6 +150,13 @@ test.describe('a player', () => {
     await search(page, 'refund');
     await found.getByText('Give money back').click();
     await page.getByRole('button', { name: 'Take me there' }).click();
+    await expect(page.getByRole('heading', { name: 'Who runs the club' })).toBeVisible();
+  });
+
+  test('can ask the club if the search doesn’t understand them', async ({ page }) => {
+    await page.goto('/app/dashboard');
+    await search(page, 'flowers for a wedding');
+    await page.getByRole('button', { name: 'Ask the club' }).click();
     await expect(page.getByRole('heading', { name: 'Who runs the club' })).toBeVisible();
   });
 });
