@@ -336,7 +336,8 @@ export default [
       wrong address for the match,
       change the venue of training,
       match is Sunday not Saturday, el partido es el sabado no el domingo,
-      cambiar ubicacion, reprogramar partido
+      cambiar ubicacion, reprogramar partido,
+      training is now at another time, training now at six
     `,
   },
   {

@@ -58,7 +58,8 @@ export default [
       who may see phone numbers, who sees my phone number, who can see my address, hide my number,
       are my details private, data protection,
       quién ve los teléfonos, quién ve mi teléfono, quién ve mi dirección, ocultar mi número,
-      protección de datos
+      protección de datos,
+      who can see our members
     `,
   },
   {

@@ -42,7 +42,8 @@ export default [
       pay button, pay by phone, let parents pay in app, que paguen en la app, botón de pago,
       pagar con el móvil,
       paypal,
-      como cobro
+      como cobro,
+      get paid online
     `,
   },
   {

@@ -160,14 +160,14 @@ export class TaskIndex {
   }
 
   /**
-   * Whether a word says nothing about what somebody wants to do, such as a number, a member's name or a word that isn't
-   * complete yet.
+   * Whether a word says nothing about what somebody wants to do, such as a number, "6pm", "u12", a member's name or a word
+   * that isn't complete yet.
    */
   private saysNothing(word: string, isLast: boolean): boolean {
     if (this.knownWords.has(word)) return false;
 
     const isName = this.names.has(word) || this.names.has(word.replace(/s$/, ''));
-    const isNumber = /^\d+$/.test(word);
+    const isNumber = /^u?\d+(am|pm|h|s)?$/.test(word);
     const isIncomplete =
       isLast && word.length < MIN_LENGTH_FOR_SYNONYMS && !this.interpret({ word }, true).certainties.size;
     return isName || isNumber || isIncomplete;
