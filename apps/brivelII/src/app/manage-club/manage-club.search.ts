@@ -70,7 +70,8 @@ export default [
       team belongs to another section, take somebody off the committee,
       teams for next year,
       add a boys’ team,
-      two teams become one, hide a team, ocultar equipo
+      two teams become one, hide a team, ocultar equipo,
+      equipo nuevo, new training group
     `,
   },
   {

@@ -93,7 +93,8 @@ export default [
       direcciones, correos de todos, cumpleaños, edades, copia de seguridad, socios de honor,
       names for the bus, hoja con teléfonos, nombres para el autobús, quién cumple años,
       member statistics, estadisticas de socios,
-      list in excel, listado en excel
+      list in excel, listado en excel,
+      member list as a pdf, lista de socios en pdf
     `,
   },
   {
@@ -156,7 +157,8 @@ export default [
       medical, allergies, inhaler, medication, special diet, vegetarian, médico, alergias, medicación, dieta,
       bee sting, insulin, disabilities, picadura de abeja, insulina, discapacidad,
       medical notes,
-      see medical data, ver datos medicos
+      see medical data, ver datos medicos,
+      allergies list, ficha médica de un niño
     `,
   },
   {

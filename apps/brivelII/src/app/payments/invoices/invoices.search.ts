@@ -48,7 +48,8 @@ export default [
       close the books, end of the financial year, books for the year,
       lista para hacienda,
       payments this month, all payments,
-      export to excel, export payments to excel, export invoices, payments as a spreadsheet
+      export to excel, export payments to excel, export invoices, payments as a spreadsheet,
+      last year’s numbers
     `,
   },
   {
