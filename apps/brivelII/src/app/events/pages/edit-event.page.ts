@@ -30,6 +30,7 @@ import { ModalHeadComponent } from '@app/shared/components/modal-head.component'
 import { GeneralUtilsService } from '@app/shared/data/general-utils.service';
 import { CropperService } from '@app/shared/data/images/cropper.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -95,6 +96,7 @@ interface NotificationOptions {
     EventRowComponent,
     EventTimeComponent,
     ScoreHolderComponent,
+    SelectTextDirective,
     TranslatePipe,
   ],
   templateUrl: './edit-event.page.html',

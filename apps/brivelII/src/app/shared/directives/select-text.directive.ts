@@ -1,4 +1,4 @@
-import { Directive } from '@angular/core';
+import { booleanAttribute, Directive, input } from '@angular/core';
 
 /** Selects the content of a field on focus, so that typing replaces it. */
 @Directive({
@@ -10,6 +10,8 @@ import { Directive } from '@angular/core';
   },
 })
 export class SelectTextDirective {
+  /** False if typing should add to the content instead. */
+  readonly appSelectText = input(true, { transform: booleanAttribute });
   private hadFocusBeforeTap = false;
 
   protected rememberFocus({ target }: MouseEvent): void {
@@ -17,14 +19,14 @@ export class SelectTextDirective {
   }
 
   protected selectText({ target }: FocusEvent): void {
-    if (target instanceof HTMLInputElement) {
+    if (this.appSelectText() && target instanceof HTMLInputElement) {
       target.select();
     }
   }
 
   /** Safari would drop the selection at the end of the tap that has brought the focus. */
   protected keepSelection(tapEnd: MouseEvent): void {
-    if (!this.hadFocusBeforeTap) {
+    if (this.appSelectText() && !this.hadFocusBeforeTap) {
       tapEnd.preventDefault();
     }
   }
