@@ -581,8 +581,24 @@ export class Chats {
       isReadingAlong();
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
 
+    const readableMessage = isDeletedMessage(message) ? this.withFiles(message) : message;
     const broadcast = this.broadcasts.get(message.broadcastConversationMessageId ?? 0);
-    return broadcast ? { ...message, broadcastConversationMessage: sendableMessage(broadcast) } : message;
+    return broadcast
+      ? { ...readableMessage, broadcastConversationMessage: sendableMessage(broadcast) }
+      : readableMessage;
+  }
+
+  /**
+   * Adds the addresses of the attached files. They have changed when the message was deleted, and devices only know the
+   * old ones.
+   */
+  private withFiles(message: ConversationMessage): ConversationMessage {
+    const attachments = message.attachments.map((attachment) =>
+      attachment.contentType === 'SessionEntity'
+        ? { ...attachment, sessionData: this.sessions.get(attachment.contentId) }
+        : { ...attachment, sketchData: this.sketches.get(attachment.contentId) },
+    );
+    return { ...message, attachments };
   }
 
   /** Whether somebody else has deleted a message of this person, or of a child whose guardian they are. */

@@ -30,6 +30,7 @@ import { storeLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
 import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
+import { moveFilesOfDeletedMessage } from '../shared/deleted-uploads';
 import type { Member } from '../world';
 import { type ChatAccess, openToRead, openToWrite, pushToChat } from './access';
 import { type Chat, findMember, hasChosenMembers, isUserInChat, type StoredMessage } from './chat-records';
@@ -109,12 +110,18 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     refuseUnless(isOwn || canModerate(session, chat), 'You can only delete your own messages');
 
     if (!isDeletedMessage(message)) {
-      markAsDeleted(access, message, session);
       // A message to many people has a copy in each of their chats. Delete all copies, and tell all devices about it,
       // even the one that sent this request.
+      const copies = chats.copiesOf(message).filter(([copy]) => !isDeletedMessage(copy));
+      markAsDeleted(chat, message, userId);
+      for (const [copy, chatOfCopy] of copies) {
+        markAsDeleted(chatOfCopy, copy, userId);
+      }
+      moveFilesOfDeletedMessage(world, message);
+      pushDeletedMessage(access, message, session);
       const sessionForAllDevices = new Session(world, userId, club);
-      for (const [copy, chatOfCopy] of chats.copiesOf(message)) {
-        markAsDeleted({ chats, chat: chatOfCopy }, copy, sessionForAllDevices);
+      for (const [copy, chatOfCopy] of copies) {
+        pushDeletedMessage({ chats, chat: chatOfCopy }, copy, sessionForAllDevices);
       }
     }
     return { conversationMessage: chats.showMessage(chat, message, userId) };
@@ -196,18 +203,20 @@ const showMessages = (
   messages: StoredMessage[],
 ): ConversationMessage[] => messages.map((message) => chats.showMessage(chat, message, userId));
 
-function markAsDeleted(
-  { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
+function markAsDeleted(chat: Chat, message: StoredMessage, deletorId: number): void {
+  const deletedAt = Date.now();
+  Object.assign(message, { deleted: deletedAt, deletorId });
+  chat.messageChangeTimes.set(message.conversationMessageId, deletedAt);
+  chat.editedAt = deletedAt;
+}
+
+function pushDeletedMessage(
+  access: Pick<ChatAccess, 'chats' | 'chat'>,
   message: StoredMessage,
   session: Session,
 ): void {
-  if (isDeletedMessage(message)) return;
-
-  const deletedAt = Date.now();
-  Object.assign(message, { deleted: deletedAt, deletorId: session.userId });
-  chat.messageChangeTimes.set(message.conversationMessageId, deletedAt);
-  chat.editedAt = deletedAt;
-  pushToChat({ chats, chat }, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
+  const { chats, chat } = access;
+  pushToChat(access, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
 }
 
 /** The fields of a push that say which member of which conversation has done something. */

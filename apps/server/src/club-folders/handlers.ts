@@ -3,6 +3,7 @@ import { mergeChanges } from '@common/merge-changes';
 import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { matchesAnyId, matchesId } from '../record-access';
+import { deleteUnusedUpload } from '../shared/deleted-uploads';
 import type { StoredFolder } from './folders';
 import { FolderAccess } from './record-access';
 
@@ -94,9 +95,13 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const access = new FolderAccess(session);
     const file = access.openFileToChange(key);
     if ('sessionEntityId' in file) {
-      access.storage.sessions.delete(file.sessionEntityId);
+      const { sessionEntityId: contentId } = file;
+      access.storage.sessions.delete(contentId);
+      deleteUnusedUpload(session.world, { contentType: 'SessionEntity', contentId }, file);
     } else {
-      access.storage.media.delete(file.customPracticeId);
+      const { customPracticeId: contentId } = file;
+      access.storage.media.delete(contentId);
+      deleteUnusedUpload(session.world, { contentType: 'CustomPractice', contentId }, file);
     }
     return { deleted: true };
   },

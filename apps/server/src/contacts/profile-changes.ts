@@ -11,6 +11,7 @@ import type {
 import { Refusal, refuseUnless, type Session, type UntrustedId, type WithUntrustedIds } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { isEnteredByClub } from '../registration/team-requests';
+import { storageOf } from '../shared/storage';
 import { checkPassword, mayNeedGuardian, plainPhoneNumber } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
 import { changeAddress, type MemberProfile } from './address-changes';
@@ -266,6 +267,23 @@ function changePersonalFields(session: Session, member: Member, fields: Requeste
   const clubs = appliesInAllClubs ? world.clubsOf(userAccountId).map(({ club }) => club) : [member.club];
   for (const club of clubs) {
     reportHiddenMember(world, club, userAccountId);
+  }
+  deleteUnusedPortraits(world, userAccountId);
+}
+
+/** Deletes the person’s earlier portraits. A club may still show one that it has added itself. */
+function deleteUnusedPortraits(world: World, userAccountId: number): void {
+  const clubs = world.clubsOf(userAccountId).map(({ club }) => club);
+  const people = [
+    world.accounts.get(userAccountId),
+    ...clubs.map((club) => world.personIn(club, userAccountId)),
+  ];
+  const visiblePortraits = people.map((person) => person?.portraitSource);
+  const storage = storageOf(world);
+  for (const path of storage.pathsIn(`users/${userAccountId}`)) {
+    if (!visiblePortraits.includes(`/storage/${path}`)) {
+      storage.remove(path);
+    }
   }
 }
 

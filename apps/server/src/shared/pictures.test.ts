@@ -1,6 +1,9 @@
 import type { VimblyPost } from '@common/wire/vimbly';
+import type { Request } from '@common/wire/wire';
 import { expect, it, onTestFinished } from 'vitest';
 import { serve } from '../serve';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
 import { postsOf } from '../vimbly/posts';
 
 const png = Buffer.from('\x89PNG picture', 'latin1').toString('base64');
@@ -39,6 +42,31 @@ it('accepts a member’s picture from the member, their family, and the managers
   }
   expect(await post('Noor Haddad', 'Sami Haddad')).not.toBe('error');
   expect(await post('Oluwaseun Adébáyò-Fairweather', 'Sami Haddad')).toBe('error');
+});
+
+it('deletes a child’s portraits when the mother removes them', async () => {
+  const server = await serve();
+  onTestFinished(() => server.close());
+  const { world, url } = server;
+  const { userAccountId } = world.personNamed('Sami Haddad');
+  const userHash = world.sharedCredentialOf(world.personNamed('Noor Haddad').userAccountId);
+  const upload = async () => {
+    const body = new URLSearchParams({
+      userAccountId: String(userAccountId),
+      imageDataString: png,
+      userHash,
+    });
+    const path = '/brivel/UserProfile/S3SetProfileImage.do';
+    return (await fetch(url + path, { method: 'POST', body })).text();
+  };
+  const portraits = [await upload(), await upload()];
+  const statuses = () => Promise.all(portraits.map(async (path) => (await fetch(url + path)).status));
+  expect(await statuses()).toEqual([200, 200]);
+
+  const change = { targetUserAccountId: userAccountId, updateFields: { portraitSource: '' } };
+  const request = completeRequest<Request<'updateProfile'>>('updateProfile', change);
+  await requestSender(world)('Noor Haddad', 'updateProfile', request);
+  expect(await statuses()).toEqual([404, 404]);
 });
 
 it('lets members replace only their own masks', async () => {

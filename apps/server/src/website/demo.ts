@@ -16,6 +16,8 @@ export interface Site {
   features: Map<number, WebsiteFeature>;
   /** The files of the club’s website, by their name. */
   files: Map<string, string>;
+  /** The storage paths of pictures that were deleted from the library, but may still be on a page. */
+  deletedPictures: Set<string>;
 }
 
 interface DemoArticle {
@@ -38,6 +40,7 @@ export const createSite = (countryCode = ''): Site => ({
     ['site-images.json', '[]'],
   ]),
   features: new Map(),
+  deletedPictures: new Set(),
 });
 
 /** The websites of all clubs, by `dravoVoucherId`. */

@@ -39,7 +39,7 @@ interface Topic {
 
 /** Creates Brivel’s own website, which explains the app. Each subject has an index, and each feature a page. */
 export function createHelpSite(world: World): Site {
-  const site: Site = { pages: new Map(), files: new Map(), features: new Map() };
+  const site: Site = { pages: new Map(), files: new Map(), features: new Map(), deletedPictures: new Set() };
   addBrivelClub(world, site);
   for (const [url, [title, topics]] of Object.entries(helpSubjects)) {
     addHelpPage(world, site, { url, title, template: 'News index', data: { newsIndexTag: title } });

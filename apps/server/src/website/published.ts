@@ -128,6 +128,11 @@ export class PublishedSite {
     return this.hasPage(url) ? this.drawingsByUrl.get(url) : undefined;
   }
 
+  /** Whether one of the published files contains this text. */
+  includesText(text: string): boolean {
+    return [...this.files.values()].some((content) => content.includes(text));
+  }
+
   hasFile(path: string): boolean {
     return this.files.has(withoutLeadingSlashes(path));
   }

@@ -6,6 +6,7 @@ import { leaderboardFile } from '../fundraising/leaderboard';
 import { allowUpload, type PathRequest, type Paths, refuseUnless, Session, StatusRefusal } from '../handlers';
 import { parseForm } from '../shapes';
 import type { DrawnPage, World } from '../world';
+import { deleteUnusedPictures, rememberDeletedPictures } from './deleted-pictures';
 import { type Site, siteOf, sitesOf } from './demo';
 import { removeDeletedDocuments } from './documents';
 import { parseJson, rememberReportWriter, withCorrectAuthor } from './pages';
@@ -82,7 +83,13 @@ export const siteFilePaths = (world: World): Paths => ({
       ? mergeOthersChanges(name, contents, before, site.files.get(name))
       : contentsFromMember(session, site, name, contents);
     refuseUnless(text !== undefined, 'Only webmasters can change the website');
+    const previousText = site.files.get(name);
     site.files.set(name, isJson ? removeDeletedDocuments(world, text) : text);
+    if (name === PICTURES_FILE) {
+      rememberDeletedPictures(world, club, previousText, text);
+    } else {
+      deleteUnusedPictures(world, club.club);
+    }
     return 'saved';
   }),
 });

@@ -10,6 +10,7 @@ import { labelsOf } from '../contacts/records';
 import { Refusal, refuseUnless } from '../handlers';
 import type { DrawnPage, Pass, World } from '../world';
 import { browserPath } from './browser';
+import { deleteUnusedPictures } from './deleted-pictures';
 import { type Site, siteFor } from './demo';
 import { removeMenuEntries, removeUnavailableLinks } from './menu-text';
 import { hasPublishedHomePage, isPageUnavailable } from './online';
@@ -134,6 +135,7 @@ export class SiteRenderer {
       // The app only sends complete files. If one part of the website can’t be drawn, the other parts are still
       // published.
       publishedSite(this.world, club).storeFiles(run.files, drawnPage);
+      deleteUnusedPictures(this.world, club);
       if (failureReason) throw new Refusal(failureReason);
       if (!run.files.length) throw new Refusal('website.reason.empty');
     } catch (error) {

@@ -14,6 +14,7 @@ import { labelsOf } from '../contacts/records';
 import { eventsOf, sharedEventIdsOf } from '../events/state';
 import { RequestDispatcher } from '../request-dispatcher';
 import { serve } from '../serve';
+import { storageOf } from '../shared/storage';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
 import { World } from '../world';
@@ -574,6 +575,27 @@ it('lets coaches add pictures to the site’s library and delete only their own'
   expect(uuids()).toEqual(before);
   await write('site-images.json', hashOf(gwen), '[]');
   expect(uuids()).toEqual([]);
+});
+
+it('deletes a picture that was deleted from the library as soon as no page shows it any more', async () => {
+  const { world, hashOf, get, write } = await setUp();
+  const webmaster = hashOf(gwen);
+  const site = publishedSite(world, 'saltmarsh');
+  const path = 'websites/1/sami-1735829000000.jpeg';
+  storageOf(world).save(path, 'image/jpeg', '');
+  const imgUrl = `/storage/${path}`;
+  const page = { outputFilename: 'team.ejs', content: `<img src="${imgUrl}">` };
+  site.storeFiles([page]);
+  await write('site-images.json', webmaster, JSON.stringify([{ uuid: 'sami', imgUrl }]));
+  await write('about.json', webmaster, JSON.stringify({ imgUrl }));
+
+  await write('site-images.json', webmaster, '[]');
+  expect(await get(imgUrl)).toBe(200);
+  await write('about.json', webmaster, '{}');
+  expect(await get(imgUrl)).toBe(200);
+  site.storeFiles([{ ...page, content: '' }]);
+  await write('about.json', webmaster, '{}');
+  expect(await get(imgUrl)).toBe(404);
 });
 
 it('uses the club’s language if it has no website, and lists only existing pages in the sitemap', async () => {

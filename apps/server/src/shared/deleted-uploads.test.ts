@@ -1,0 +1,91 @@
+import type { Conversation } from '@common/wire/chats';
+import type { Method, Request } from '@common/wire/wire';
+import { expect, it } from 'vitest';
+import { chatsOf } from '../chats/state';
+import { requestSender } from '../testing/asking';
+import { completeRequest } from '../testing/whole';
+import { World } from '../world';
+import { storageOf } from './storage';
+
+const administrator = 'Gwenllian Prys-Abercrombie';
+const mother = 'Noor Haddad';
+
+function setUp() {
+  const world = new World();
+  const send = requestSender(world);
+  const ask = <M extends Method>(name: string, method: M, fields: object) =>
+    send(name, method, completeRequest(method, fields) as Request<M>);
+  const canOpen = (path = '') => !!storageOf(world).find(path);
+  const chatKey = (title: string) => {
+    const { record } = [...chatsOf(world).all.values()].find((chat) => chat.record.title === title)!;
+    const { conversationId, conversationHash } = record as Conversation;
+    return { conversationId, conversationHash };
+  };
+  /** Uploads a photo, and returns it as an attachment. */
+  const upload = async () => {
+    const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'mud.png' };
+    const { sketch, awsDirectoryKey } = await ask(mother, 'setUpAwsSketch', photo);
+    const externalFilePath = `${awsDirectoryKey}/mud.png`;
+    storageOf(world).save(externalFilePath, photo.mimeType, Buffer.from('mud'));
+    const file = { customPracticeId: sketch!.customPracticeId, externalFilePath, title: 'mud' };
+    await ask(mother, 'sketchSaveExternalFilePath', file);
+    const { customPracticeId: contentId } = file;
+    const sketchData = { ...file, mimeType: photo.mimeType };
+    return { contentType: 'CustomPractice', contentId, sketchData } as const;
+  };
+  const write = async (title: string, attachment: object) => {
+    const message = { ...chatKey(title), message: 'Look!', attachments: [attachment] };
+    const { conversationMessageId } = await ask(mother, 'sendMessage', message);
+    return { ...chatKey(title), conversationMessageId };
+  };
+  const post = async (customPracticeId: number) => {
+    const postItems = [{ caption: 'Look!', customPracticeId, link: '' }];
+    const { newsfeedPost } = await ask(mother, 'createNewsfeedPost', { postItems });
+    return { newsfeedPostId: newsfeedPost.newsfeedPostId };
+  };
+  return { ask, canOpen, upload, write, post };
+}
+
+it('deletes a photo with its post, unless a message still shows it', async () => {
+  const { ask, canOpen, upload, write, post } = setUp();
+  const photo = await upload();
+  const path = photo.sketchData.externalFilePath;
+  const message = await write('Tour committee', photo);
+  await ask(mother, 'deleteNewsfeedPost', await post(photo.contentId));
+  expect(canOpen(path)).toBe(true);
+
+  const laterPost = await post(photo.contentId);
+  await ask(mother, 'deleteMessage', message);
+  expect(canOpen(path)).toBe(true);
+
+  await ask(mother, 'deleteNewsfeedPost', laterPost);
+  expect(canOpen(path)).toBe(false);
+});
+
+it('shows the photo of a deleted message at a new address, and only to people who may read the message', async () => {
+  const { ask, canOpen, upload, write } = setUp();
+  const photo = await upload();
+  const path = photo.sketchData.externalFilePath;
+  const message = await write('Tour committee', photo);
+  const { contentType, contentId } = photo;
+  const forwardedMessage = await write('Quiz and curry night', { contentType, contentId });
+  await ask(mother, 'deleteMessage', message);
+  expect(canOpen(path)).toBe(true);
+
+  const { conversationMessage } = await ask(mother, 'deleteMessage', forwardedMessage);
+  const newPath = conversationMessage.attachments[0]?.sketchData?.externalFilePath;
+  expect(canOpen(path)).toBe(false);
+  expect(canOpen(newPath)).toBe(true);
+});
+
+it('deletes a club document together with its file', async () => {
+  const { ask, canOpen } = setUp();
+  const { docs } = await ask(administrator, 'getFolder', { sessionFolderId: 0 });
+  const folders = await Promise.all(
+    docs.folders.map(({ sessionFolderId }) => ask(administrator, 'getFolder', { sessionFolderId })),
+  );
+  const [document] = [docs, ...folders.map((folder) => folder.docs)].flatMap(({ sessions }) => sessions);
+  expect(canOpen(document?.externalFilePath)).toBe(true);
+  await ask(administrator, 'deleteFolderFile', { sessionEntityId: document?.sessionEntityId });
+  expect(canOpen(document?.externalFilePath)).toBe(false);
+});

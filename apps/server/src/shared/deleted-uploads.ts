@@ -1,0 +1,81 @@
+import { isDeletedMessage } from '@common/conversations';
+import type { Attachment, ConversationMessage } from '@common/wire/chats';
+import { randomUUID } from 'node:crypto';
+import { chatsOf } from '../chats/state';
+import { foldersOf } from '../club-folders/folders';
+import { feedOf } from '../newsfeed/feed';
+import type { World } from '../world';
+import { storageOf } from './storage';
+
+// Everybody who knows the address of a file can open it. So if something is deleted, its files have to go, too.
+
+/** Identifies an uploaded picture, video or document. */
+type UploadKey = Pick<Attachment, 'contentType' | 'contentId'>;
+
+/** Finds the folders of an upload in the addresses of its record. Each upload has folders of its own. */
+const UPLOAD_FOLDER = /(?:standard)?(?:clubs|chats)\/(?:\w+\/)*[\da-f]{8}-[\da-f-]{27}/g;
+
+/** Deletes the files of an upload after its post or document was deleted, unless something else still shows them. */
+export function deleteUnusedUpload(world: World, key: UploadKey, record: object): void {
+  if (isUploadShown(world, key)) return;
+
+  for (const folder of findFolders(record)) {
+    storageOf(world).remove(folder);
+  }
+}
+
+/**
+ * Gives the files of a deleted message a new address, unless something else still shows them. Guardians and
+ * administrators can still open them, but nobody who has copied the old address.
+ */
+export function moveFilesOfDeletedMessage(
+  world: World,
+  { attachments }: Pick<ConversationMessage, 'attachments'>,
+): void {
+  const { sketches, sessions } = chatsOf(world);
+  const unusedFiles = attachments.filter((attachment) => !isUploadShown(world, attachment));
+  for (const { contentId, contentType } of unusedFiles) {
+    const document = contentType === 'SessionEntity' ? sessions.get(contentId) : undefined;
+    const picture = contentType === 'CustomPractice' ? sketches.get(contentId) : undefined;
+    if (document) {
+      sessions.set(contentId, moveFiles(world, document));
+    } else if (picture) {
+      sketches.set(contentId, moveFiles(world, picture));
+    }
+  }
+}
+
+/** Whether a post, a message or one of the clubs’ folders still contains the upload. */
+function isUploadShown(world: World, { contentType, contentId }: UploadKey): boolean {
+  const isDocument = contentType === 'SessionEntity';
+  const { sessions, media } = foldersOf(world);
+  const isInFolder = isDocument ? sessions.has(contentId) : media.has(contentId);
+  if (isInFolder) return true;
+
+  const isInPost = [...feedOf(world).values()].some(
+    ({ post }) =>
+      !isDocument && post.deleted < 0 && post.postItems.some((item) => item.customPracticeId === contentId),
+  );
+  if (isInPost) return true;
+
+  const isThisUpload = (file: Attachment) => file.contentType === contentType && file.contentId === contentId;
+  return [...chatsOf(world).all.values()].some(({ messages }) =>
+    messages.some((message) => !isDeletedMessage(message) && message.attachments.some(isThisUpload)),
+  );
+}
+
+/** Moves the files of an upload to a new random folder. Returns the record with the new addresses. */
+function moveFiles<UploadRecord extends object>(world: World, record: UploadRecord): UploadRecord {
+  const storage = storageOf(world);
+  const newId = randomUUID();
+  let text = JSON.stringify(record);
+  for (const folder of findFolders(record)) {
+    const newFolder = folder.slice(0, folder.lastIndexOf('/') + 1) + newId;
+    storage.copyFolder(folder, newFolder);
+    storage.remove(folder);
+    text = text.replaceAll(folder, newFolder);
+  }
+  return JSON.parse(text) as UploadRecord;
+}
+
+const findFolders = (record: object): Set<string> => new Set(JSON.stringify(record).match(UPLOAD_FOLDER));
