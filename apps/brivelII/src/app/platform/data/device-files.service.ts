@@ -10,6 +10,9 @@ export interface FileEntry {
   isFolder: boolean;
 }
 
+/** The folder with the device's copies of pictures. */
+export const RESOURCE_FOLDER = 'resources';
+
 /** How long the URL of a deleted file still works, because a page that is closing may be loading it. */
 const URL_RELEASE_DELAY_MS = 10_000;
 /** Larger files are not copied into the memory. */

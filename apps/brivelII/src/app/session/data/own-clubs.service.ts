@@ -1,5 +1,6 @@
 import { inject, Injector, Service } from '@angular/core';
 import { Router } from '@angular/router';
+import { DeviceFilesService, RESOURCE_FOLDER } from '@app/platform/data/device-files.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
 import type { ClubRecord, SignedIn } from '@common/wire/session';
@@ -19,6 +20,7 @@ const pageWithinTab = /^\/app\/[^/?]+\/./;
 @Service()
 export class OwnClubsService {
   private readonly clubs = inject(ClubService);
+  private readonly files = inject(DeviceFilesService);
   private readonly injector = inject(Injector);
   private readonly language = inject(LanguageService);
   private readonly navigation = inject(NavController);
@@ -55,8 +57,19 @@ export class OwnClubsService {
     if (wasMember && !isStillMember) {
       void this.handleRemovalFromClub(currentClub);
     }
+    const formerClubs = [...previousClubs.keys()].filter((code) => !clubs.some(({ club }) => club === code));
+    if (formerClubs.length) {
+      this.deleteDataOfFormerClubs(formerClubs);
+    }
     const removesOtherClubs = true;
     void this.store.updateStore({ collectionName: StoreCollection.CLUBS, row: clubs }, removesOtherClubs);
+  }
+
+  private deleteDataOfFormerClubs(clubs: string[]): void {
+    void this.store.deleteFormerClubs(clubs);
+    // Nothing says to which club a picture belongs, so the copies of all pictures are deleted. The app loads those of the
+    // other clubs again.
+    this.files.remove('data', RESOURCE_FOLDER).catch(() => undefined);
   }
 
   private announceNewClub(clubs: ClubRecord[], previousClubs: ReadonlyMap<string, ClubRecord>): void {

@@ -151,7 +151,7 @@ it('stays in the club of its tab if another tab changes to another club', async 
   expect((await start()).account.clubService.getCurrentClub().club).toBe('saltmarsh');
 });
 
-it('changes to another club as soon as the server says that the person was removed from the current one', async () => {
+it('opens another club and deletes the data of the current one when the person is removed from it', async () => {
   let left = clubs;
   const { account, server, presentToast } = await start('/welcome', (asked) =>
     asked.method === 'initUser'
@@ -160,10 +160,12 @@ it('changes to another club as soon as the server says that the person was remov
   );
   await account.login(login(7, 'saltmarsh'), true);
   await wait(3000);
+  const deleteFormerClubs = vi.spyOn(TestBed.inject(StoreWorkerAdapterService), 'deleteFormerClubs');
   left = clubs.slice(1);
   server.socket?.sendToApp({ method: 'b_deleteContact', club: 'saltmarsh', broadcastData: {} });
   await wait(1000);
   expect(account.clubService.getCurrentClub().club).toBe('tern');
+  expect(deleteFormerClubs).toHaveBeenCalledWith(['saltmarsh']);
   expect(presentToast).toHaveBeenCalledWith(expect.anything(), 'session.takenOut');
 });
 

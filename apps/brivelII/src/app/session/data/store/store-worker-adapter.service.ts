@@ -240,6 +240,11 @@ export class StoreWorkerAdapterService {
     return this.calls.call('deleteSyncedData', { clubs: clubs.map(({ club }) => club) });
   }
 
+  /** Deletes the data of clubs that the person has left. Unsent data stays. */
+  deleteFormerClubs(clubs: string[]): Promise<void> {
+    return this.calls.call('deleteFormerClubs', { clubs });
+  }
+
   destroyDataBases(clubs: string[]): Promise<void> {
     this.startNewSession();
     return this.calls.call('destroyDataBases', { clubs });

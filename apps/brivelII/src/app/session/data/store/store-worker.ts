@@ -239,6 +239,13 @@ export class StoreWorker {
     await Promise.all(names.map((name) => emptyStoredDatabase(name, staysDuringRefresh)));
   }
 
+  /** Deletes the data of clubs that the person has left. Unsent data stays, in case they come back. */
+  async deleteFormerClubs({ clubs }: { clubs: string[] }): Promise<void> {
+    // Without a stored login, the databases on the device may belong to somebody else.
+    if (!this.rememberUser) return;
+    await Promise.all(clubs.map((club) => emptyStoredDatabase(CLUB_DB + club, staysDuringRefresh)));
+  }
+
   async destroyDataBases({ clubs }: { clubs: string[] }): Promise<void> {
     this.earlyDatabases.clear();
     await this.stopSaving();

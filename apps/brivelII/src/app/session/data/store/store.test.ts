@@ -11,11 +11,11 @@ import type { PersistedRequest } from '../request-queue';
 import { createStoreHandler } from './answering';
 import { Database } from './database';
 import { pauseDatabases, resumeDatabases, StoredDatabase } from './disk';
-import { StoreCollection, SyncTimeKey } from './schema';
+import { StoreCollection, type StoreRows, SyncTimeKey } from './schema';
 import type { StoreReply, StoreRequest } from './store-messages';
 import { StoreWorkerAdapterService } from './store-worker-adapter.service';
 
-const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS } = StoreCollection;
+const { CONTACTS, EVENT_FIXTURES, USER, PERSISTED_WEB_SOCKETS, UNSAVED_PAGES } = StoreCollection;
 const { addressBookSyncTime } = SyncTimeKey;
 const toast = vi.fn();
 /** All databases that the current test has opened. */
@@ -204,6 +204,25 @@ describe.each(['in a worker', 'beside the interface'])('%s', (place) => {
     expect(await waiting(next)).toEqual(['after', 'before', 'own']);
     expect(await next.getCollectionData(CONTACTS)).toEqual([]);
     expect(await next.getClubSyncTime(addressBookSyncTime)).toBeUndefined();
+  });
+
+  it('deletes the data of a former club, but no unsent pages, other clubs or other people’s data', async () => {
+    const store = await start();
+    await store.updateStore({ collectionName: CONTACTS, row: contact(1) });
+    const page = { uuid: 'page' } as StoreRows[typeof UNSAVED_PAGES];
+    await store.updateStore({ collectionName: UNSAVED_PAGES, row: page });
+    await store.loadClubDataBase('tern');
+    await store.updateStore({ collectionName: CONTACTS, row: contact(2) });
+    await store.save();
+
+    const guestsStore = await start(false);
+    await guestsStore.deleteFormerClubs(['tern']);
+    await store.deleteFormerClubs(['saltmarsh']);
+    const rows = async (club: string, collectionName: typeof CONTACTS | typeof UNSAVED_PAGES) =>
+      (await start(true, club)).getCollectionData(collectionName);
+    expect(await rows('saltmarsh', CONTACTS)).toEqual([]);
+    expect(await rows('saltmarsh', UNSAVED_PAGES)).toMatchObject([page]);
+    expect(await rows('tern', CONTACTS)).toMatchObject([{ userAccountId: 2 }]);
   });
 
   it('merges what two tabs have written, and keeps the latest version of each row', async () => {

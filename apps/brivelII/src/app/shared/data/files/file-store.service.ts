@@ -1,6 +1,6 @@
 import { inject, Service, type Signal } from '@angular/core';
 import { DataDirectoryService } from '@app/platform/data/data-directory.service';
-import { DeviceFilesService } from '@app/platform/data/device-files.service';
+import { DeviceFilesService, RESOURCE_FOLDER } from '@app/platform/data/device-files.service';
 import { FilesService } from '@app/platform/data/files.service';
 import { toMediaUrl } from '@app/platform/data/urls';
 import {
@@ -19,8 +19,6 @@ import type { ImageReply, ImageRequest } from './image-messages';
 import type { ImageRowRef } from './image-row-ref';
 import { largerThumbnail } from './thumbnails';
 
-/** The folder with the device's copies of pictures. */
-export const RESOURCE_FOLDER = 'resources';
 /** How long to wait for more pictures before the download begins, because a new list requests many of them. */
 const DOWNLOAD_DELAY_MS = 1000;
 
