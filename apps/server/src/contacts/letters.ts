@@ -218,7 +218,7 @@ interface TakenNameValues {
   link: string;
 }
 
-/** Tells administrators that somebody now has the same name as a manager or officer. */
+/** Tells administrators that somebody now has the same name as another member. */
 export const takenNameLetter: LetterTemplate<TakenNameValues> = {
   en: ({ newName, previousName, link }) => {
     const change = previousName
@@ -226,7 +226,7 @@ export const takenNameLetter: LetterTemplate<TakenNameValues> = {
       : `Somebody called ${newName} has registered.`;
     return {
       subject: `There are now two people called ${newName}`,
-      text: `${change} A manager or officer of your club has the same name, so members may confuse the two. If this isn’t the person’s real name, please correct it and ask them about it: ${link}`,
+      text: `${change} Another member of your club has the same name, so people may confuse the two. If this isn’t the person’s real name, please correct it and ask them about it: ${link}`,
     };
   },
   es: ({ newName, previousName, link }) => {
@@ -235,7 +235,7 @@ export const takenNameLetter: LetterTemplate<TakenNameValues> = {
       : `Se ha inscrito alguien que se llama ${newName}.`;
     return {
       subject: `Ahora hay dos personas que se llaman ${newName}`,
-      text: `${change} Un responsable del club se llama igual, así que los demás pueden confundirlos. Si no es su nombre real, corrígelo y habla con esa persona: ${link}`,
+      text: `${change} Otra persona del club se llama igual, así que los demás pueden confundirlas. Si no es su nombre real, corrígelo y habla con esa persona: ${link}`,
     };
   },
 };

@@ -3,7 +3,7 @@ import type { PersonalFields } from '@common/writers';
 import { refuseUnless, type Session } from '../handlers';
 import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
-import { reportNameOfOfficer } from './taken-names';
+import { reportTakenName } from './taken-names';
 
 /** The person who changes a record, and the pass of the link, if the person uses one. */
 type Editor = Pick<Session, 'world' | 'userId' | 'pass'>;
@@ -71,7 +71,7 @@ export function storePersonalDetails(
     Object.assign(record, changes, { edited });
     if (fullName(record) !== previousName) {
       const clubs = world.clubsOf(userAccountId).map((clubRecord) => clubRecord.club);
-      reportNameOfOfficer(world, record, previousName, clubs);
+      reportTakenName(world, record, previousName, clubs);
     }
     removeCorrections(editor, userAccountId, changes);
     return true;

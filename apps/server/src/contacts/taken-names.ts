@@ -1,28 +1,32 @@
 import { fullName } from '@common/members';
-import { simplifiedName } from '@common/same-person';
+import { simplifiedName, simplifiedText } from '@common/same-person';
 import { safeName, sendLetter } from '../letters';
 import type { Account, Member, World } from '../world';
 import { takenNameLetter } from './letters';
 import { directoryOf } from './state';
 
 /**
- * Tells the administrators of these clubs if somebody takes the name of a manager or officer. Two people may really have
- * the same name, so this isn’t refused. But somebody could also pass for a child’s coach. `previousName` is empty if the
- * person has just joined.
+ * Tells the administrators of these clubs if somebody takes the name of another member. Two people may really have the
+ * same name, so this isn’t refused. But somebody could also pass for a child’s coach, or write in the name of a teammate.
+ * `previousName` is empty if the person has just joined. Then only the names of managers and officers count, because
+ * fathers and sons often have the same name.
  */
-export function reportNameOfOfficer(
+export function reportTakenName(
   world: World,
   account: Account,
   previousName: string,
   clubs: readonly string[],
 ): void {
   const { userAccountId } = account;
+  const hasOnlyNewSpelling = simplifiedText(previousName) === simplifiedName(account);
+  if (hasOnlyNewSpelling) return;
+
   for (const club of clubs) {
     const otherMembers = world.members(club).filter((member) => member.userAccountId !== userAccountId);
-    const isNameOfOfficer = otherMembers.some(
-      (member) => hasOffice(world, member) && hasSameName(world, member, account),
+    const isNameTaken = otherMembers.some(
+      (member) => (previousName || hasOffice(world, member)) && hasSameName(world, member, account),
     );
-    if (!isNameOfOfficer) continue;
+    if (!isNameTaken) continue;
 
     const administrators = otherMembers.filter(({ isAdministrator }) => isAdministrator);
     const administratorIds = administrators.map((member) => member.userAccountId);

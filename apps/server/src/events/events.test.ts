@@ -1913,6 +1913,24 @@ it.each([
   await expect(ask(player, 'selectForEvent', pick)).rejects.toThrow('managers');
 });
 
+it('ends a member’s task to record the attendance when they are taken off the team', async () => {
+  const { ask, id, next, world } = setUp();
+  const { eventFixtureId, contactLabelIds } = next('Women’s 2nds', 'Training');
+  const link = `data-href="/app/events/register/${eventFixtureId}"`;
+  await ask(manager, 'sendMessageMkII', messageTo(id(player), link));
+  const namesVisible = async () => {
+    const { eventUsers } = await ask(player, 'eventFixtureUsers', { eventFixtureId });
+    return eventUsers.some(({ userAccountId }) => userAccountId > 0);
+  };
+  expect(await namesVisible()).toBe(true);
+
+  const member = world.membership('saltmarsh', id(player))!;
+  const roleInTeam = member.roles.find(({ teamId }) => contactLabelIds.includes(teamId))!;
+  const { addressLabelId, teamId: contactLabelId } = roleInTeam;
+  await ask(manager, 'unLabelUser', { targetUserId: id(player), contactLabelId, addressLabelId });
+  expect(await namesVisible()).toBe(false);
+});
+
 it('shows managers who has looked at an event', async () => {
   const { ask, id, next } = setUp();
   const { eventFixtureId } = next('Women’s 2nds');

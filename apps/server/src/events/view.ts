@@ -97,15 +97,30 @@ export class EventView {
     return this.canManage(event) || this.wasSentLinkByManager(event, reportLink);
   }
 
-  /** Whether a manager of the event has asked the person to mark who is present. */
+  /**
+   * Whether a manager of the event has asked the person to mark who is present. This ends when the person leaves the
+   * team. Otherwise, a dismissed coach could still see which children come to the next training sessions.
+   */
   private isAskedToMarkPresence(event: StoredEvent): boolean {
     const registerLink = `/app/events/register/${event.eventFixtureId}"`;
     const hasRegister = event.eventType !== 'Fixture';
-    return this.isForPerson && hasRegister && this.wasSentLinkByManager(event, registerLink);
+    return (
+      this.isForPerson &&
+      hasRegister &&
+      this.wasSentLinkByManager(event, registerLink, this.lastDepartureFrom(event))
+    );
   }
 
-  /** Whether somebody who manages the event has sent the person this link in a chat. */
-  private wasSentLinkByManager(event: StoredEvent, link: string): boolean {
+  /** When the person last left one of the event’s teams, or 0. */
+  private lastDepartureFrom({ contactLabelIds }: StoredEvent): number {
+    const { world, member } = this.session;
+    const changes = directoryOf(world).teamHistory.get(member.addressId) ?? [];
+    const departures = changes.filter(({ added, teamId }) => !added && contactLabelIds.includes(teamId));
+    return Math.max(0, ...departures.map(({ time }) => time));
+  }
+
+  /** Whether somebody who manages the event has sent the person this link in a chat, after the time `since`. */
+  private wasSentLinkByManager(event: StoredEvent, link: string, since = 0): boolean {
     const { world, userId } = this.session;
     const ownChats = [...chatsOf(world).all.values()].filter(({ members }) =>
       members.some(({ userAccountId }) => userAccountId === userId),
@@ -114,7 +129,10 @@ export class EventView {
     const messagesWithLink = ownChats
       .flatMap(({ messages }) => messages)
       .filter((message) => message.message.includes(link) && !isDeletedMessage(message));
-    return messagesWithLink.some(({ userAccountId: senderId }) => this.isManagedBy(event, senderId));
+    return messagesWithLink.some(
+      ({ userAccountId: senderId, sentTimestamp }) =>
+        sentTimestamp > since && this.isManagedBy(event, senderId),
+    );
   }
 
   /** Whether a member manages the event, and so may ask others to help with it. */

@@ -142,6 +142,28 @@ it.each<[string, Method, object]>([
   expectEmails('You are no longer an administrator');
 });
 
+it.each([
+  ['the name of another member', 'Tomasz', 'Quill', true],
+  ['a new name', 'Tamsin', 'Quill', false],
+  ['another spelling of their own name', 'WREN', 'Ito', false],
+])('tells administrators if somebody takes %s: %s %s, %s', async (_, firstName, lastName, isTold) => {
+  const { world, id, ask } = await setUpClub();
+  const teammate = world.addAccount({
+    firstName: 'Wren',
+    lastName: 'Ito',
+    email: 'other-wren@people.example',
+  });
+  world.joinClub(club, teammate.userAccountId);
+  const newEmails = watchEmails(world);
+  const updateFields = { firstName, lastName };
+  await ask('Wren Ito', 'updateProfile', { targetUserAccountId: id('Wren Ito'), updateFields });
+  const administratorsEmail = world.accounts.get(id(administrator))!.email;
+  const isAdministratorTold = newEmails().some(
+    ({ to, text }) => to === administratorsEmail && text.includes('has the same name'),
+  );
+  expect(isAdministratorTold).toBe(isTold);
+});
+
 it('tells a mother each time that her card pays for her grown-up son', () => {
   const world = new World();
   const tern = 'tern';

@@ -16,7 +16,7 @@ import { Contacts, labelsOf } from '../contacts/records';
 import { removeFromTeam } from '../contacts/roles';
 import { changeSignIn } from '../contacts/sign-in-changes';
 import { addressFieldsFromFormerMembership, directoryOf, restoreFirstJoined } from '../contacts/state';
-import { reportNameOfOfficer } from '../contacts/taken-names';
+import { reportTakenName } from '../contacts/taken-names';
 import { inviteToFutureEvents } from '../events/joining-team';
 import { refuseUnless, Session } from '../handlers';
 import type { Sender } from '../letters';
@@ -648,7 +648,7 @@ export class Registration {
       world.assignToTeam(member, teamId, role);
     }
     this.storeFirstAddress(member);
-    reportNameOfOfficer(world, world.accounts.get(userAccountId)!, '', [form.club]);
+    reportTakenName(world, world.accounts.get(userAccountId)!, '', [form.club]);
     return member;
   }
 

@@ -181,9 +181,27 @@ export class GroupMembersService {
     }
   }
 
-  private async removeRoles({ userAccountId }: Contact, addressLabels: AddressLabel[]): Promise<void> {
+  private async removeRoles(contact: Contact, addressLabels: AddressLabel[]): Promise<void> {
     for (const { contactLabelId, addressLabelId } of addressLabels) {
-      await this.roles.unLabelUser(userAccountId, contactLabelId, addressLabelId);
+      const isRemoved = await this.roles.unLabelUser(contact.userAccountId, contactLabelId, addressLabelId);
+      if (!isRemoved) return;
     }
+    this.explainRemainingGroups(contact, addressLabels);
+  }
+
+  /**
+   * Says that a former coach stays in groups that members have created. The app can't know whether the coach still
+   * belongs there, and only sees the groups of the signed-in person.
+   */
+  private explainRemainingGroups(contact: Contact, formerRoles: AddressLabel[]): void {
+    const wasCoach = formerRoles.some(({ clubRole }) => clubRole.isManager);
+    const isParent = formerRoles.some(
+      ({ contactLabelId }) => this.findChildrenInTeam(contact, contactLabelId).length > 0,
+    );
+    const isOwnRole = contact.userAccountId === this.account.getCurrentUser().userAccountId;
+    if (!wasCoach || isParent || isOwnRole) return;
+
+    const text = this.language.text('contacts.staysInGroups', { name: contact.firstName });
+    void this.toasts.presentToastWithOptions(text);
   }
 }

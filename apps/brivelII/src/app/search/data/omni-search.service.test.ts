@@ -39,7 +39,7 @@ const sentToMany = {
   messages: [{ broadcastMessage: true, previousMessageId: 0, messageIndex: 0, conversationUserId: 5 }],
 } as Conversation;
 
-function start(rights: Partial<Rights> = {}) {
+function start(rights: Partial<Rights> = {}, { areRightsLoaded = true } = {}) {
   vi.useFakeTimers();
   const contacts = new BehaviorSubject(members);
   const chats = new BehaviorSubject([chat, sentToMany]);
@@ -73,7 +73,10 @@ function start(rights: Partial<Rights> = {}) {
       stands(ContactLabelService, { currentContactLabels: of([]) }),
       stands(ContactLabelUtilsService, {}),
       stands(ContactsListService, { viewContacts: contacts }),
-      stands(RightsService, { rightsChanges: of({ isManager: false, ...rights }) }),
+      stands(RightsService, {
+        rightsChanges: of({ isManager: false, ...rights }),
+        areRightsLoaded: () => areRightsLoaded,
+      }),
       stands(LanguageService, {
         current: signal('en'),
         text: (key: string) => key,
@@ -111,6 +114,14 @@ it('finds the club’s tools by their purpose, and says whom to ask if the perso
     await vi.advanceTimersByTimeAsync(12_000);
     expect(found()).toEqual([canSetUpClub ? 'page_appDesign' : 'page_help_appDesign']);
   }
+});
+
+it('doesn’t say whom to ask as long as the person’s rights aren’t known', async () => {
+  const { search, found } = start({}, { areRightsLoaded: false });
+  search.buildIndex();
+  search.autoComplete('branding');
+  await vi.advanceTimersByTimeAsync(12_000);
+  expect(found()).not.toContain('page_help_appDesign');
 });
 
 it('updates the index two seconds after a change, deletes it when it is unused, and creates it again for a new search', async () => {

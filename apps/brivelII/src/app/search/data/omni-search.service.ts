@@ -159,6 +159,7 @@ export class OmniSearchService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly resolution = inject(ResolutionService);
+  private readonly rightsService = inject(RightsService);
   private readonly labelUtils = inject(ContactLabelUtilsService);
 
   private readonly currentResults = new BehaviorSubject<SearchResults>(noResults);
@@ -207,7 +208,7 @@ export class OmniSearchService {
         .getViewConversations()
         .pipe(map((chats) => chats?.filter((chat) => !hasOnlyOwnBroadcasts(chat)) ?? [])),
       help: (help ? lazyStream(help, this.injector) : of([])).pipe(startWith([])),
-      rights: inject(RightsService).rightsChanges,
+      rights: this.rightsService.rightsChanges,
       language: toObservable(this.language.current).pipe(
         startWith(this.language.current()),
         distinctUntilChanged(),
@@ -495,6 +496,7 @@ export class OmniSearchService {
       user: this.account.getCurrentUser(),
       club: this.account.clubService.getCurrentClub(),
       rights,
+      areRightsKnown: this.rightsService.areRightsLoaded(),
       labels,
       language,
       isWideScreen: !this.resolution.isMobileResolution,

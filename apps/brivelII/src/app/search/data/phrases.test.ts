@@ -589,7 +589,10 @@ async function openSearch(person: Person, language: Language) {
       provide(ContactLabelService, { currentContactLabels: of(labels) }),
       provide(ContactLabelUtilsService, { buildUserTeamList: () => [] }),
       provide(ContactsListService, { viewContacts: of(members) }),
-      provide(RightsService, { rightsChanges: of(rightsOf(person, labels)) }),
+      provide(RightsService, {
+        rightsChanges: of(rightsOf(person, labels)),
+        areRightsLoaded: () => true,
+      }),
       provide(LanguageService, {
         current: signal(language),
         loadAllTexts: async () => undefined,

@@ -29,6 +29,8 @@ const ASK_WEIGHT = 0.85;
 const OFFICER_WEIGHT = 1.06;
 
 export interface GuideContext extends Searcher {
+  /** False while the club is loading. Until then, nobody can say whom a person has to ask. */
+  areRightsKnown: boolean;
   isWideScreen: boolean;
   language: Language;
   /** Returns a text from the app's dictionary. */
@@ -50,7 +52,7 @@ export function findablePages(context: GuideContext): GuidePage[] {
       const isForOfficers = !!entry.needs || !!entry.tool;
       return { page: createPage(entry, context), weight: isForOfficers ? OFFICER_WEIGHT : 1 };
     }
-    if (entry.askInstead)
+    if (entry.askInstead && context.areRightsKnown)
       return { page: createQuestion(entry, entry.askInstead, context), weight: ASK_WEIGHT };
     return [];
   });
