@@ -209,6 +209,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      somebody sent me something gross, disgusting picture, sent me something disgusting,
+      me ha mandado algo asqueroso,
       somebody from the team bothers me, a boy bothers me,
       un chico me molesta,
       un hombre me escribe, unknown person texts me,

@@ -111,6 +111,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      broke my hand,
+      me he roto la mano, se ha roto la muñeca,
       se ha partido el labio,
       emergency at the field, is my son insured,
       needs a doctor after the game,

@@ -22,6 +22,8 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      changed houses,
+      cambio de casa, hemos cambiado de casa,
       poner bien mi apellido,
       fix spelling of my name,
       corregir la edad de mi hija,
