@@ -75,7 +75,7 @@ test('a coach changes settings just before she closes the page, or offline, and 
   await expect(mails).toBeHidden();
   await toggle(page, 'Fast image upload').click();
   await toggle(page, 'Fewer notifications').click();
-  await expect(page.getByText('Not sent yet: 3')).toBeVisible();
+  await expect(page.getByText('Not sent yet: 2')).toBeVisible();
   await expect(page.locator('ion-loading')).toHaveCount(0);
   await page.getByRole('button', { name: 'Back' }).first().click();
   await expect(page).toHaveURL(/dashboard/);

@@ -46,6 +46,10 @@ export class EventDefaultsComponent {
 
   readonly responseOptions = input.required<ResponseDefaults>();
   readonly changed = output<ResponseDefaults>();
+  /**
+   * Emits when the settings were also applied to existing events. The parent then has to save the settings immediately.
+   */
+  readonly applied = output();
 
   protected readonly kinds = kinds;
   protected readonly filteredEvents = signal<Partial<Record<EventKind, EventFixture[]>>>({});
@@ -63,6 +67,7 @@ export class EventDefaultsComponent {
 
       this.changeEventsToUpdate(kind, (remaining) => remaining.filter((other) => other !== event));
     }
+    this.applied.emit();
     this.filteredEvents.update((lists) => ({ ...lists, [kind]: undefined }));
   });
 

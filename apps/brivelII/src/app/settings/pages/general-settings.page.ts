@@ -1,5 +1,5 @@
 import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
-import { toSignal } from '@angular/core/rxjs-interop';
+import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { ChatService } from '@app/chats/data/chat.service';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { BrivelSettingsService } from '@app/contacts/data/brivel-settings.service';
@@ -7,6 +7,7 @@ import { needsHockeyConsent } from '@app/contacts/data/governing-bodies';
 import { OpenChatService } from '@app/home/data/open-chat.service';
 import { emailPreferences } from '@app/home/home.screens';
 import { AlertsService } from '@app/platform/data/alerts.service';
+import { AppStateService } from '@app/platform/data/app-state.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
@@ -52,6 +53,7 @@ const HOCKEY_ASSOCIATION = 'eh';
   ],
   templateUrl: './general-settings.page.html',
   styleUrl: './general-settings.page.css',
+  host: { '(window:pagehide)': 'savePending()' },
 })
 export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   private readonly account = inject(UserAccountService);
@@ -104,6 +106,13 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
 
   private editedOnce = false;
 
+  constructor() {
+    // Save the changes when the app goes to the background, because phones may close it there without a warning.
+    inject(AppStateService)
+      .paused.pipe(filter(Boolean), takeUntilDestroyed())
+      .subscribe(() => void this.savePending());
+  }
+
   async ionViewWillEnter(): Promise<void> {
     // If this is the first page after the start, wait until the person is signed in.
     const signedInUser = this.account.currentUser.pipe(filter((user) => user.userAccountId > 0));
@@ -132,6 +141,7 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
   }
 
   ionViewWillLeave(): void {
+    void this.savePending();
     if (this.editedOnce) {
       void this.reloadOwnContact();
     }
@@ -211,9 +221,26 @@ export class GeneralSettingsPage implements ViewWillEnter, ViewWillLeave {
     return saving;
   }
 
-  /** Saves changes at once. Without a connection, they wait on the device, and are sent later. */
+  /** Remembers changes that take effect at once on this page, but are saved only when the person leaves it. */
   protected pendingChanges(changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>>): void {
-    void this.brivelSettings.saveUpdate(changes);
+    this.changeUnsavedSettings(changes);
+  }
+
+  protected async savePending(): Promise<void> {
+    const { quickUpload, responseOptions, ...otherSettings } = this.unsavedSettings();
+    const changes: Partial<Pick<Settings, 'quickUpload' | 'responseOptions'>> = {};
+    if (quickUpload !== undefined) {
+      changes.quickUpload = quickUpload;
+    }
+    if (responseOptions) {
+      changes.responseOptions = responseOptions;
+    }
+    const hasChanges = Object.keys(changes).length > 0;
+    if (!hasChanges) return;
+
+    // `saveUpdate` immediately adds the changes to the person's settings, so this page no longer has to remember them.
+    this.unsavedSettings.set(otherSettings);
+    await this.brivelSettings.saveUpdate(changes);
   }
 
   /** Lets people choose which emails they get. */
