@@ -98,7 +98,7 @@ export default [
       get the team on my calendar, get the games on my calendar,
       meter los partidos en el móvil,
       pasar los partidos a mi calendario,
-      google cal, ics, reminder on my phone, sync,
+      ics, reminder on my phone, sync,
       sincronizar,
       print the schedule, print the calendar, imprimir el calendario, imprimir el horario,
       sync calendar, phone calendar, google calendar, iphone calendar, outlook, ical,

@@ -659,6 +659,18 @@ it('finds a member called Ana first, and no page with a word that only begins li
   expect(search('Ana Ruiz')[0]).toMatchObject({ type: 'contact', data: { firstName: 'Ana' } });
 });
 
+it.each([
+  { word: 'calendar', firstLetters: 3 },
+  { word: 'documents', firstLetters: 3 },
+  { word: 'settings', firstLetters: 3 },
+])('finds the page “$word” while people are still typing', async ({ word, firstLetters }) => {
+  const search = await openSearch(people.player, 'en');
+  for (let length = firstLetters; length <= word.length; length++) {
+    const pages = search(word.slice(0, length)).map(({ data }) => (data as PageRecord).entryName);
+    expect(pages.slice(0, 3)).toContain(word);
+  }
+});
+
 it('doesn’t offer players what only managers can do, unless it says whom to ask', async () => {
   const search = await openSearch(people.player, 'en');
   const titles = search('attendance report').map(({ data }) => (data as PageRecord).headingTranslateString);

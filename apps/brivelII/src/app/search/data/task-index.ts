@@ -38,6 +38,8 @@ interface SearchedPart {
   isExact: boolean;
 }
 
+/** A word of the title counts most if it is there itself, and not as a synonym. People often only type its beginning. */
+const LITERAL_VALUE = 1.4;
 const TITLE_VALUE = 1;
 const WORDS_VALUE = 0.9;
 const TEXT_VALUE = 0.35;
@@ -59,7 +61,7 @@ const LITERAL_SIGN = '"';
 const MIN_COVERAGE = 0.25;
 /** Tasks are left out if the best one fits much better. */
 const MIN_SHARE_OF_BEST = 0.6;
-/** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE`. */
+/** With a lower score, a task is only a guess. The highest possible score is `LITERAL_VALUE` + `PHRASE_VALUE`. */
 const MIN_SCORE_TO_FIT_WELL = 0.95;
 /**
  * A word that no task contains counts like one that occurs in this number of tasks. It says a lot about what somebody is
@@ -95,7 +97,7 @@ export class TaskIndex {
     }
     this.addMeanings(index, titleMeanings, TITLE_VALUE);
     const titleWords = splitSearchText(title).flatMap(({ word }) => word.split(' '));
-    this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
+    this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), LITERAL_VALUE);
   }
 
   private readPhrase(text: string): Phrase {
@@ -177,18 +179,13 @@ export class TaskIndex {
   private interpret({ word, meaning }: TextPart, isLast: boolean): SearchedPart {
     if (meaning) return { certainties: new Map([[meaning, 1]]), isExact: true };
 
-    const certainties = new Map<string, number>();
-    const isKnown = this.knownWords.has(word) || this.valuesByMeaning.has(meaningOf(word));
-    if (isKnown) {
+    const isKnownWord = this.knownWords.has(word);
+    const certainties = isLast ? this.completeWord(word, isKnownWord) : new Map<string, number>();
+    // "Calen" is the beginning of "calendar", and not another form of "call".
+    const isOtherForm = !certainties.size && this.valuesByMeaning.has(meaningOf(word));
+    const isExact = isKnownWord || isOtherForm;
+    if (isExact) {
       certainties.set(meaningOf(word), 1);
-    }
-    if (isLast && !isKnown && word.length >= MIN_LENGTH_FOR_SYNONYMS) {
-      this.addMeaningsOfWords(certainties, COMPLETED_WORD_CERTAINTY, (known) => known.startsWith(word));
-    } else if (isLast && word.length >= MIN_COMPLETED_LENGTH) {
-      const titleWords = [...this.valuesByMeaning.keys()].filter((meaning) =>
-        meaning.startsWith(`${LITERAL_SIGN}${word}`),
-      );
-      titleWords.forEach((titleWord) => certainties.set(titleWord, COMPLETED_WORD_CERTAINTY));
     }
     if (!certainties.size && word.length >= MIN_CORRECTED_LENGTH) {
       const maxMistakes = word.length >= MIN_LENGTH_FOR_TWO_MISTAKES ? 2 : 1;
@@ -198,7 +195,21 @@ export class TaskIndex {
         );
       }
     }
-    return { certainties, isExact: isKnown };
+    return { certainties, isExact };
+  }
+
+  /** Returns the meanings of the words that begin with these letters. Complete and short words only find titles. */
+  private completeWord(word: string, isKnownWord: boolean): Map<string, number> {
+    const certainties = new Map<string, number>();
+    if (!isKnownWord && word.length >= MIN_LENGTH_FOR_SYNONYMS) {
+      this.addMeaningsOfWords(certainties, COMPLETED_WORD_CERTAINTY, (known) => known.startsWith(word));
+    } else if (word.length >= MIN_COMPLETED_LENGTH) {
+      const titleWords = [...this.valuesByMeaning.keys()].filter((meaning) =>
+        meaning.startsWith(`${LITERAL_SIGN}${word}`),
+      );
+      titleWords.forEach((titleWord) => certainties.set(titleWord, COMPLETED_WORD_CERTAINTY));
+    }
+    return certainties;
   }
 
   private addMeaningsOfWords(
