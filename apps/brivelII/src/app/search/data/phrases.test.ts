@@ -680,6 +680,11 @@ it('doesn’t offer players what only managers can do, unless it says whom to as
   expect(firstResults.map(({ data }) => data)).toContainEqual(expect.objectContaining(askCoach));
 });
 
+it('leads a coach who types “members” to all members, and not to memberships', async () => {
+  const search = await openSearch(people.coach, 'en');
+  expect(search('members')[0]?.data).toMatchObject({ entryName: 'contacts' });
+});
+
 it('leads a coach of one team to the page of this team', async () => {
   const search = await openSearch(people.coach, 'en');
   expect(search('attendance report')[0]?.data).toMatchObject({ appPath: '/app/club/attendance/4' });

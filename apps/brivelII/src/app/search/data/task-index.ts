@@ -38,13 +38,13 @@ interface SearchedPart {
   isExact: boolean;
 }
 
-/** A word of the title counts most if it is there itself, and not as a synonym. People often only type its beginning. */
-const LITERAL_VALUE = 1.4;
 const TITLE_VALUE = 1;
 const WORDS_VALUE = 0.9;
 const TEXT_VALUE = 0.35;
 
 const COMPLETED_WORD_CERTAINTY = 0.8;
+/** Two or three letters are mostly the beginning of a title, even if they are also a word, such as "set". */
+const FIRST_LETTERS_CERTAINTY = 1.1;
 const CORRECTED_WORD_CERTAINTY = 0.7;
 /** Shorter words are never corrected, because they are similar to too many other words. */
 const MIN_CORRECTED_LENGTH = 5;
@@ -61,7 +61,7 @@ const LITERAL_SIGN = '"';
 const MIN_COVERAGE = 0.25;
 /** Tasks are left out if the best one fits much better. */
 const MIN_SHARE_OF_BEST = 0.6;
-/** With a lower score, a task is only a guess. The highest possible score is `LITERAL_VALUE` + `PHRASE_VALUE`. */
+/** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE`. */
 const MIN_SCORE_TO_FIT_WELL = 0.95;
 /**
  * A word that no task contains counts like one that occurs in this number of tasks. It says a lot about what somebody is
@@ -97,7 +97,7 @@ export class TaskIndex {
     }
     this.addMeanings(index, titleMeanings, TITLE_VALUE);
     const titleWords = splitSearchText(title).flatMap(({ word }) => word.split(' '));
-    this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), LITERAL_VALUE);
+    this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
   }
 
   private readPhrase(text: string): Phrase {
@@ -207,7 +207,9 @@ export class TaskIndex {
       const titleWords = [...this.valuesByMeaning.keys()].filter((meaning) =>
         meaning.startsWith(`${LITERAL_SIGN}${word}`),
       );
-      titleWords.forEach((titleWord) => certainties.set(titleWord, COMPLETED_WORD_CERTAINTY));
+      const hasFewLetters = word.length < MIN_LENGTH_FOR_SYNONYMS;
+      const certainty = hasFewLetters ? FIRST_LETTERS_CERTAINTY : COMPLETED_WORD_CERTAINTY;
+      titleWords.forEach((titleWord) => certainties.set(titleWord, certainty));
     }
     return certainties;
   }
