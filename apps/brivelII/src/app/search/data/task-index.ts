@@ -1,4 +1,4 @@
-import { commonWordsOf, meaningOf, splitSearchText, type TextPart, wordsWithSynonyms } from './word-forms';
+import { meaningOf, readSearchText, type SearchText, type TextPart, wordsWithSynonyms } from './word-forms';
 
 export interface TaskDocument {
   ref: string;
@@ -90,22 +90,18 @@ export class TaskIndex {
   add({ ref, title, words, text, weight = 1 }: TaskDocument): void {
     const phrases = [title, ...words.split(',')].map((phrase) => this.readPhrase(phrase));
     const index = this.tasks.push({ ref, weight, phrases }) - 1;
-    const [titleMeanings = new Set<string>(), ...otherMeanings] = phrases.map(({ meanings }) => meanings);
-    this.addMeanings(index, this.readMeanings(text), TEXT_VALUE);
-    for (const meanings of otherMeanings) {
-      this.addMeanings(index, meanings, WORDS_VALUE);
-    }
-    this.addMeanings(index, titleMeanings, TITLE_VALUE);
-    const titleWords = splitSearchText(title).flatMap(({ word }) => word.split(' '));
+    const [titlePhrase, ...otherPhrases] = phrases;
+    this.addMeanings(index, this.readPhrase(text).meanings, TEXT_VALUE);
+    this.addMeanings(index, new Set(otherPhrases.flatMap(({ meanings }) => [...meanings])), WORDS_VALUE);
+    this.addMeanings(index, titlePhrase?.meanings ?? new Set(), TITLE_VALUE);
+    const titleWords = readSearchText(title).parts.flatMap(({ word }) => word.split(' '));
     this.addMeanings(index, new Set(titleWords.map((word) => `${LITERAL_SIGN}${word}`)), TITLE_VALUE);
   }
 
   private readPhrase(text: string): Phrase {
-    return { meanings: this.readMeanings(text), commonWords: new Set(commonWordsOf(text)) };
-  }
-
-  private readMeanings(text: string): Set<string> {
-    return new Set(splitSearchText(text).map(({ word, meaning }) => meaning ?? this.learnWord(word)));
+    const { parts, commonWords } = readSearchText(text);
+    const meanings = new Set(parts.map(({ word, meaning }) => meaning ?? this.learnWord(word)));
+    return { meanings, commonWords };
   }
 
   private learnWord(word: string): string {
@@ -124,11 +120,11 @@ export class TaskIndex {
 
   /** Returns the tasks that fit the text, with the best ones first. */
   search(text: string): TaskMatch[] {
-    const parts = this.interpretText(text);
+    const searchText = readSearchText(text);
+    const parts = this.interpretText(searchText);
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));
     const totalRarity = rarities.reduce((total, rarity) => total + rarity, 0);
-    const commonWords = new Set(commonWordsOf(text));
 
     const scores = new Map<number, number>();
     for (const [partIndex, part] of parts.entries()) {
@@ -143,7 +139,7 @@ export class TaskIndex {
       .map(([taskIndex, coverage]) => {
         const { ref, weight, phrases } = this.tasks[taskIndex] as IndexedTask;
         const similarity = Math.max(
-          ...phrases.map((phrase) => this.compare(parts, rarities, commonWords, phrase)),
+          ...phrases.map((phrase) => this.compare(parts, rarities, searchText.commonWords, phrase)),
         );
         const score = coverage + PHRASE_VALUE * similarity;
         return { ref, score: weight * score, isExact, fitsWell: score >= MIN_SCORE_TO_FIT_WELL };
@@ -153,8 +149,7 @@ export class TaskIndex {
     return matches.filter(({ score }) => score >= minScore);
   }
 
-  private interpretText(text: string): SearchedPart[] {
-    const textParts = splitSearchText(text);
+  private interpretText({ parts: textParts }: SearchText): SearchedPart[] {
     const lastIndex = textParts.length - 1;
     const usefulParts = textParts.filter(({ word }, index) => !this.saysNothing(word, index === lastIndex));
     const parts = usefulParts.length ? usefulParts : textParts;

@@ -61,6 +61,11 @@ export const wordsWithSynonyms: readonly string[] = [...meanings.keys()].filter(
   (word) => !word.includes(' '),
 );
 
+/** The first words of all synonyms with several words. */
+const firstWordsOfPhrases = new Set(
+  [...meanings.keys()].flatMap((synonym) => (synonym.includes(' ') ? synonym.split(' ').slice(0, 1) : [])),
+);
+
 /** Returns what a word stands for. This is the same for all its forms and synonyms. */
 export function meaningOf(word: string): string {
   const stem = toStem(word);
@@ -74,8 +79,14 @@ export interface TextPart {
   meaning?: string;
 }
 
+/** The parts of a text that say what it is about, and its common words, such as "my" and "is". */
+export interface SearchText {
+  parts: TextPart[];
+  commonWords: ReadonlySet<string>;
+}
+
 /** Splits a text into its parts. Leaves out common words, unless the text has no others. */
-export function splitSearchText(text: string): TextPart[] {
+export function readSearchText(text: string): SearchText {
   const words = readWords(text);
   const parts: TextPart[] = [];
   let index = 0;
@@ -85,16 +96,16 @@ export function splitSearchText(text: string): TextPart[] {
     index += phrase ? phrase.word.split(' ').length : 1;
   }
   const importantParts = parts.filter(({ word, meaning }) => meaning || !ignoredWords.has(word));
-  return importantParts.length ? importantParts : parts;
-}
-
-/** Returns the common words of a text, which `splitSearchText` leaves out. */
-export function commonWordsOf(text: string): string[] {
-  return readWords(text).filter((word) => ignoredWords.has(word));
+  return {
+    parts: importantParts.length ? importantParts : parts,
+    commonWords: new Set(words.filter((word) => ignoredWords.has(word))),
+  };
 }
 
 /** Returns the longest synonym with several words that begins at this word. */
 function findPhrase(words: readonly string[], index: number): Required<TextPart> | undefined {
+  if (!firstWordsOfPhrases.has(words[index] ?? '')) return undefined;
+
   for (let count = MAX_SYNONYM_WORDS; count > 1; count--) {
     const word = words.slice(index, index + count).join(' ');
     const meaning = word.includes(' ') && meanings.get(word);
