@@ -65,6 +65,21 @@ export default [
     `,
   },
   {
+    name: 'birthdays',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/club/teams' },
+    teamPath: '/app/club/team/',
+    isHelp: true,
+    words: `
+      birthday, birthdays, whose birthday is it, who has a birthday this week, birthday today, next birthday,
+      when is her birthday, birthday of a player, birthday of the coach, congratulate a player,
+      birthday calendar, birthday reminder,
+      cumpleaños, de quién es el cumpleaños, quién cumple años esta semana, cumpleaños de hoy,
+      cuándo es su cumpleaños, cumpleaños de una jugadora, cumpleaños del entrenador, felicitar a un jugador,
+      calendario de cumpleaños
+    `,
+  },
+  {
     name: 'addFamily',
     icon: 'people-outline',
     opens: { funcName: 'addGuardian' },

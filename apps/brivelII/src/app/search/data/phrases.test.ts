@@ -202,6 +202,7 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    birthdays: birthday; whose birthday is it this week; quién cumple años hoy
     playerMedical: allergies of my team; emergency contacts list; alergias equipo
     chargePlayers: collect money for trip
     eventDeadline: waiting list; training full
