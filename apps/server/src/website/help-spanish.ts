@@ -246,7 +246,14 @@ export const spanishTopics: Record<string, SpanishTopic> = {
       'Cuélgalo en la entrada.',
       'Los visitantes lo escanean con la cámara.',
     ],
-    [['¿Quién ve la lista?', 'Solo las personas que el club ha elegido.']],
+    [
+      ['¿Quién ve la lista?', 'Solo las personas que el club ha elegido.'],
+      ['¿Podemos ver quién sigue allí?', 'No. Los visitantes registran su llegada, pero no su salida.'],
+      [
+        '¿Pueden registrarse en nuestra tableta?',
+        'Sí. Abre la dirección de la sede en el navegador de la tableta y no inicies sesión en ella.',
+      ],
+    ],
   ],
   strivo: [
     'La liga fitness',

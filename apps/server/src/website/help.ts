@@ -594,7 +594,7 @@ const helpSubjects: Record<string, [title: string, topics: Topic[]]> = {
       {
         key: 'kestro',
         title: 'Check in at the ground',
-        description: 'A code at the gate shows who is there, even without the app.',
+        description: 'A code at the gate shows who has come, even without the app.',
         icon: 'qrCodeOutline',
         picture: 'Availability',
         steps: [
@@ -604,6 +604,7 @@ const helpSubjects: Record<string, [title: string, topics: Topic[]]> = {
         ],
         questions: [
           ['Who sees the list?', 'Only the people the club has chosen.'],
+          ['Can we see who is still there?', 'No. Visitors check in, but they don’t check out.'],
           [
             'Can visitors check in on our tablet?',
             'Yes. Open the venue’s address in the tablet’s browser, and don’t log in there.',

@@ -135,6 +135,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      kickabout on Sunday, who’s in, organise a game ourselves, play without the coach,
+      pachanga, quién se apunta, quedar para jugar,
       vote, survey, which day suits best, find a date, doodle, opinion, questionnaire for the team,
       ask the team, question to the team, let the team decide, which date, find a date for a friendly,
       doodle poll, ask for preferences,

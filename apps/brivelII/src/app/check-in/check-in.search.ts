@@ -33,6 +33,17 @@ export default [
     `,
   },
   {
+    name: 'checkInLeft',
+    icon: 'log-out-outline',
+    tool: 'kestro',
+    isHelp: true,
+    words: `
+      who is still in the building, who is still here, who has left, check out a visitor, visitors check out,
+      sign out a visitor, is anybody still inside, evacuation list,
+      quién sigue dentro, quién queda en el edificio, quién se ha ido, registrar la salida, lista de evacuación
+    `,
+  },
+  {
     name: 'checkInByHand',
     icon: 'person-outline',
     tool: 'kestro',

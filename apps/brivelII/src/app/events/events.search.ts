@@ -257,6 +257,7 @@ export default [
       a quién le toca lavar, quién lleva las naranjas,
       who washes the jerseys,
       quién trae la comida,
+      people put themselves down for a job, put my name down for a job, apuntarse a una tarea,
       find helpers for the festival, helpers needed, who helps at the barbecue, helper list, shift plan,
       plan shifts for the bar, rota for the summer party, I need volunteers, assign tasks,
       who brings the oranges, who brings the snacks, who washes the shirts, wash the kit, laundry rota,
@@ -709,7 +710,8 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
-      answer too late, deadline has passed,
+      answer too late, deadline has passed, remind helpers the day before, remind everybody who is coming,
+      recordar el evento el día antes,
       waiting list, training is full, event is full, lista de espera, está lleno,
       deadline, automatic reminder, answer until, last day to sign up, limit places, reminders,
       number of places, maximum participants, close registration for an event,

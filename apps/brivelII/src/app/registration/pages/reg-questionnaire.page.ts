@@ -253,6 +253,8 @@ export class RegQuestionnairePage implements ViewWillEnter, ViewWillLeave, AsksB
   /** Shows the open questions of the next family member. */
   private async showNextQuestions(club: ClubRecord): Promise<void> {
     const { userAccountId } = this.user();
+    // The check needs all members. Starting this here saves the person a wait of several seconds.
+    void this.addressBook.waitForAllMembers();
     const hasOpenQuestions = await this.registrationOptions.checkRegistrationRequired(userAccountId, club);
     const requirement = nextRequirement(this.registrationOptions.regFormRequired.value ?? []);
     if (requirement) {

@@ -133,6 +133,9 @@ const phrases = {
     checkIn: quién estuvo en el club; visitor log; register visitors; control de acceso
     checkInTablet: tablet at the door; visitors check in on our tablet; tableta en la entrada
     checkInByHand: visitor has no phone; check somebody in by name
+    checkInLeft: who is still in the building; check out a visitor; quién sigue dentro
+    findHelpers: people put themselves down for a job
+    eventDeadline: remind helpers the day before; remind everybody who is coming
     sponsors or websiteSponsors: add a sponsor; sponsor logo; añadir patrocinador
     phoneCalendar: sync with google calendar; calendar on my iphone
     changeTeam or moveTeams: move a player to another team; move five kids up; cambiar un niño de equipo
