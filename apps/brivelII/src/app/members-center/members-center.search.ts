@@ -40,7 +40,8 @@ export default [
       menores, mayores de edad, quién ha entrado este mes,
       child without a team, count members, niño sin equipo,
       members from one street, kids born 2015, solo chicas, nacidos en 2015,
-      who can be photographed
+      who can be photographed, who has a birthday, birthdays this week, birthdays this month, list of birthdays,
+      quién cumple años, cumpleaños de la semana, cumpleaños de este mes, lista de cumpleaños
     `,
   },
   {

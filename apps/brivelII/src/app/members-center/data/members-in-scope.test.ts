@@ -45,7 +45,10 @@ function member(firstName: string, places: ReturnType<typeof place>[], more: obj
 }
 const names = (members: readonly Contact[]) => members.map(({ firstName }) => firstName);
 
-const child = member('Child', [place(OTTERS)], { mobiles: [{ number: '+447700900008' }] });
+const child = member('Child', [place(OTTERS)], {
+  dob: '09/02/2015',
+  mobiles: [{ number: '+447700900008' }],
+});
 const dependants = { [BOOK]: { [child.userAccountId]: { userAccountId: child.userAccountId } } };
 const club = [
   child,
@@ -155,6 +158,10 @@ describe('the search for members', () => {
     [['lastActive: <31'], []],
     [['07700 900 008'], ['Child']],
     [['+44 (0)7700-900008'], ['Child']],
+    [['/02/'], ['Child']],
+    [['9/2/2015'], ['Child']],
+    [['02/09'], []],
+    [['02'], []],
     [['lastActive:'], names(club)],
   ])('the search %j finds %j', (tags, expected) => {
     expect(names(searchMembers(club, tags, facts))).toEqual(expected);

@@ -27,7 +27,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
-import { ageGroupOf, fullName, isDeletedMember, relativeIds } from '@common/members';
+import { ageGroupOf, fullName, hasRefusedPhotos, isDeletedMember, relativeIds } from '@common/members';
 import type { ClubRole, Contact, ContactLabel, NewContact } from '@common/wire/contacts';
 import type { ClubMedia } from '@common/wire/media';
 import type { VimblyPlayersData, VimblyPost, VimblyTeamsheetPerson } from '@common/wire/vimbly';
@@ -127,6 +127,10 @@ export class VimblyCreatePlayerPage extends ModalScreen<PlayerResult> implements
   protected readonly preferredCountries = computed(() => {
     const clubCountry = this.account.clubService.getCurrentClub().countryCode.toLowerCase();
     return [...new Set([clubCountry, 'us', 'au', 'gb'].filter(Boolean))];
+  });
+  protected readonly refusesPhotos = computed(() => {
+    const contact = this.person()?.contact;
+    return !!contact && hasRefusedPhotos(contact);
   });
   protected readonly useProfileImage = linkedSignal(() => !!this.person()?.useProfileImage);
   private hasNewMedia = false;

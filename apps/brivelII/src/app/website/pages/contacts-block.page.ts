@@ -12,7 +12,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService } from '@app/shared/modal.service';
 import { selectContact } from '@app/shared/shared.screens';
-import { fullName, isAdultMember } from '@common/members';
+import { fullName, hasRefusedPhotos, isAdultMember } from '@common/members';
 import type { BlockContact } from '@common/wire/website';
 import { TranslatePipe } from '@ngx-translate/core';
 import { EntryToolsComponent } from '../components/entry-tools.component';
@@ -42,7 +42,7 @@ import { withItemMoved } from '../data/with-item-moved';
       @if (selectedContact(); as entry) {
         <div class="who">
           @if (memberOf(entry); as contact) {
-            <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
+            <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage || refusesPhotos(entry)" />
           }
           <h2>{{ nameOf(entry) }}</h2>
         </div>
@@ -55,11 +55,15 @@ import { withItemMoved } from '../data/with-item-moved';
           [value]="entry.title"
           (ionInput)="selectedContact.set({ ...entry, title: $event.detail.value ?? '' })"
         />
-        <ion-toggle
-          [checked]="!!entry.useProfileImage"
-          (ionChange)="selectedContact.set({ ...entry, useProfileImage: $event.detail.checked })"
-          >{{ 'website.blocks.portrait' | translate }}</ion-toggle
-        >
+        @if (refusesPhotos(entry)) {
+          <p class="soft out"><ion-icon name="eye-off-outline" />{{ 'website.leftOut.photo' | translate }}</p>
+        } @else {
+          <ion-toggle
+            [checked]="!!entry.useProfileImage"
+            (ionChange)="selectedContact.set({ ...entry, useProfileImage: $event.detail.checked })"
+            >{{ 'website.blocks.portrait' | translate }}</ion-toggle
+          >
+        }
         <ion-toggle
           [checked]="!!entry.canMessage"
           (ionChange)="selectedContact.set({ ...entry, canMessage: $event.detail.checked })"
@@ -79,7 +83,10 @@ import { withItemMoved } from '../data/with-item-moved';
                 <app-drag-grip [entryName]="nameOf(entry)" />
               }
               @if (memberOf(entry); as contact) {
-                <app-user-image [contact]="contact" [noImage]="!entry.useProfileImage" />
+                <app-user-image
+                  [contact]="contact"
+                  [noImage]="!entry.useProfileImage || refusesPhotos(entry)"
+                />
               }
               <span>
                 <strong class="clip">{{ nameOf(entry) }}</strong>
@@ -200,6 +207,11 @@ export class SiteContactsEditorComponent extends FormScreen<BlockContact[]> {
   protected isChild(contact: BlockContact): boolean {
     const member = this.memberOf(contact);
     return !!member && !isAdultMember(member);
+  }
+
+  protected refusesPhotos(contact: BlockContact): boolean {
+    const member = this.memberOf(contact);
+    return !!member && hasRefusedPhotos(member);
   }
 
   protected async addContact(): Promise<void> {

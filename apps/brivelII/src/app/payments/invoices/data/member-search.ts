@@ -1,4 +1,5 @@
-import { ageOf, guardianIdsOf, hasStoppedEmails, isLive } from '@common/members';
+import { hasWordStartingWith } from '@app/shared/data/search-text';
+import { ageOf, birthdayOrEmpty, guardianIdsOf, hasStoppedEmails, isLive } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { TableColumns } from './centre-columns';
 import { daysSince } from './centre-member';
@@ -77,6 +78,9 @@ function findEntry<Entry>(entries: Record<string, Entry>, word: string): Entry |
 /** Recognises a phone number in different formats, such as "+44 7700 900 008" and "07700-900008". */
 const phoneNumberPattern = /^(\+|00?)?[\d\s()./-]{5,}$/;
 
+/** Recognises a birthday, or a part of one, such as "02/01/2003", "02/01" and "/01/". */
+const birthdayPattern = /^(\d{1,2})?\/\d{1,2}(\/(\d{4})?)?$/;
+
 /** The digits of a phone number that are the same in all formats. */
 const significantDigits = (text: string) => text.replace('(0)', '').replace(/\D/g, '').replace(/^0+/, '');
 
@@ -87,6 +91,8 @@ const significantDigits = (text: string) => text.replace('(0)', '').replace(/\D/
 function createKeywordTest(text: string, context: SearchContext): ((member: Contact) => boolean) | undefined {
   const hasProperty = findEntry(yesNoKeywords, text);
   if (hasProperty) return (member) => hasProperty(member, context);
+
+  if (birthdayPattern.test(text)) return createBirthdayTest(text, context);
 
   const isPhoneNumber = phoneNumberPattern.test(text) && significantDigits(text).length > 3;
   if (isPhoneNumber) return createPhoneNumberTest(text, context);
@@ -114,6 +120,16 @@ function createTextTest(
   return (member) => {
     const memberText = toSearchText(textOf?.(member, context) ?? '');
     return matchesTextKeyword(keyword, memberText, searchedText);
+  };
+}
+
+/** Finds birthdays with and without zeros, such as "1/2/2015". The text may also be in an address, such as "Flat 2/1". */
+function createBirthdayTest(text: string, context: SearchContext): (member: Contact) => boolean {
+  const searchedParts = text.split('/');
+  return (member) => {
+    const birthday = birthdayOrEmpty(member.dob).split('/').map(Number);
+    const hasBirthday = searchedParts.every((part, index) => !part || Number(part) === birthday[index]);
+    return hasBirthday || hasWordStartingWith(context.searchTextOf(member), text);
   };
 }
 
