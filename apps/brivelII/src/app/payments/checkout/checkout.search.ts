@@ -19,10 +19,9 @@ export default [
       cuánto cuesta al año,
       forgot to pay, pay all at once,
       se me ha olvidado pagar, pagarlo todo de golpe,
-      pay for my friend’s child, pay for somebody else, pay as a gift, when is the money taken, next
-      payment, total, how much altogether, prices of the club, family price, pay the referee fee, pay
+      pay for my friend’s child, pay for somebody else, when is the money taken, next payment, total, how much altogether, prices of the club, family price, pay the referee fee, pay
       the bus, pay the hotel, team fee, tuition, pay online,
-      pagar por otro niño, pagar como regalo, cuándo me cobran, próximo cobro, cuánto es en total,
+      pagar por otro niño, cuándo me cobran, próximo cobro, cuánto es en total,
       precio familiar, pagar el autobús, pagar el hotel, mensualidad, pagar por internet,
       is the fee per child, how much is it per month, become a member, buy a membership, how much do we
       pay for two kids,
@@ -211,6 +210,20 @@ export default [
       zelle, check, cheque, pay the coach, pay without a card, paypal,
       pagar en efectivo, pagar en mano, transferencia, número de cuenta del club, iban del club, bizum,
       pagar al entrenador, pagar sin tarjeta
+    `,
+  },
+  {
+    name: 'relativePays',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/payments' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      grandad wants to pay, grandma pays the fee, grandparents pay, can my grandfather pay the membership,
+      somebody else pays for us, uncle pays, pay as a gift, fee as a birthday present, send the bill to
+      grandma, payment link for grandad, pay with somebody else’s card,
+      el abuelo quiere pagar, la abuela paga la cuota, pagan los abuelos, paga otra persona, pagar como
+      regalo, la cuota como regalo de cumpleaños, enviar el pago a la abuela, pagar con la tarjeta de otro
     `,
   },
   {

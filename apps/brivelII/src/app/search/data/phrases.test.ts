@@ -410,6 +410,7 @@ const phrases = {
     wrongBill: why was i charged twice; got a reminder but i paid; me cobraron dos veces; charged wrong amount
     payOtherwise: pay cash; bizum; puedo pagar en mano; iban of the club
     splitBill: split the bill with my ex; split pizza bill
+    relativePays: grandad wants to pay; membership as a present from grandma; los abuelos pagan la cuota
     paymentFails: no me deja pagar; my card doesn’t work
     changeOrder: swap shirt size; talla camiseta; kid outgrew her uniform
     askTeam: lost jacket; my son forgot his jacket on the bus; perdio la chaqueta; sell old cleats

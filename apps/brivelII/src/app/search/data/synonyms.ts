@@ -29,7 +29,7 @@ child, children, kid, kids, son, daughter, grandson, granddaughter, grandchild, 
 teenager, teen, teenage, adolescente, adolescentes
 parent, parents, mother, father, mum, mom, mums, dad, dads, guardian, guardians, padre, madre, padres, madres, mamá, papá, tutor, tutores
 partner, wife, husband, spouse, marido, mujer, esposa, esposo, pareja
-grandmother, grandfather, grandma, grandpa, gran, granny, nan, grandparent, grandparents, abuela, abuelo, abuelos
+grandmother, grandfather, grandma, grandpa, grandad, granddad, gran, granny, nan, grandparent, grandparents, abuela, abuelo, abuelos
 separated, divorce, divorced, separation, ex, custody, separados, divorcio, divorciados, custodia
 coach, coaches, trainer, trainers, manager, managers, entrenador, entrenadora, entrenadores, míster, responsable, teacher, profe, profesor, profesora, instructor, instructora
 team, teams, equipo, equipos, plantilla
