@@ -1,6 +1,5 @@
 import { Component, effect, inject, input, signal, viewChild } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import type { AsksBeforeLeaving } from '@app/shared/can-deactivate.guard';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
@@ -45,7 +44,6 @@ export class MembersCenterPage implements AsksBeforeLeaving {
   protected readonly isMobile = toSignal(inject(ResolutionService).isMobileResolutionObs, {
     requireSync: true,
   });
-  private readonly router = inject(Router);
   private readonly paneNavigation = viewChild(IonNav);
   private readonly list = viewChild(MembersTableComponent);
   protected readonly isVisible = signal(true);
@@ -54,15 +52,8 @@ export class MembersCenterPage implements AsksBeforeLeaving {
     effect(() => this.pane.setPageStack(this.paneNavigation()));
   }
 
-  /**
-   * Unsaved changes are only lost on the way to the first page of the administration, and if the person presses the
-   * browser’s back button. All other ways leave this page open, so they don't need a confirmation.
-   */
   async canDeactivate(): Promise<boolean> {
-    const navigation = this.router.currentNavigation();
-    const opensFirstPage = /^\/app\/manage\/?$/.test(navigation?.finalUrl?.toString() ?? '');
-    const isStepBack = navigation?.trigger === 'popstate';
-    if (!opensFirstPage && !isStepBack) return true;
+    if (!this.pane.isTableClosing(/^\/app\/manage\/?$/)) return true;
 
     const canLeavePane = await this.pane.canLeave();
     if (!canLeavePane) return false;

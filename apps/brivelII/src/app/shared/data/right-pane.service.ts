@@ -1,4 +1,5 @@
 import { DestroyRef, inject, Service, signal, type Type } from '@angular/core';
+import { Router } from '@angular/router';
 import type { ModalLoader, PageLoader } from '@app/shared/modal.service';
 import type { IonNav } from '@ionic/angular/ion-nav';
 
@@ -8,6 +9,7 @@ import type { IonNav } from '@ionic/angular/ion-nav';
  */
 @Service()
 export class RightPaneService {
+  private readonly router = inject(Router);
   /** Whether a page is open on top of the first one. On small screens, it covers the table. */
   readonly isOpen = signal(false);
   /** Closes the page on top. It is only set if this page needs to ask first, or if a caller waits for its result. */
@@ -87,6 +89,16 @@ export class RightPaneService {
     } else {
       await this.returnToFirstPage();
     }
+  }
+
+  /**
+   * Whether the person is leaving the table in a way that closes it: with the browser’s back button, or to one of these
+   * pages. All other ways leave it open, so no changes are lost.
+   */
+  isTableClosing(closingPages: RegExp): boolean {
+    const navigation = this.router.currentNavigation();
+    const nextUrl = navigation?.finalUrl?.toString() ?? '';
+    return navigation?.trigger === 'popstate' || closingPages.test(nextUrl);
   }
 
   /** Returns false if the page beside the table has unsaved changes and the person wants to keep editing. */

@@ -1,6 +1,5 @@
 import { inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { Router } from '@angular/router';
 import { RightsService } from '@app/session/data/rights.service';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
 import { distinctUntilChanged, map, of, switchMap } from 'rxjs';
@@ -27,20 +26,12 @@ export const paymentCentreTabs = (): PaymentCentreTab[] => [
 ];
 
 /**
- * Returns a guard for pages that show a table with a pane beside it. If the next page closes the pane, the guard asks
- * about unsaved changes there. Only the payment centre, the start of the administration and the browser’s back button
- * close the pane.
+ * Returns a guard for pages that show a table with a pane beside it. If the next page closes the table, the guard asks
+ * about unsaved changes in the pane.
  */
 export function createUnsavedChangesGuard(): () => Promise<boolean> {
   const pane = inject(RightPaneService);
-  const router = inject(Router);
-  return async () => {
-    const navigation = router.currentNavigation();
-    const nextUrl = navigation?.finalUrl?.toString() ?? '';
-    const isStepBack = navigation?.trigger === 'popstate';
-    const closesPane = isStepBack || /\/paymentCenter|^\/app\/manage\/?$/.test(nextUrl);
-    return !closesPane || pane.canLeave();
-  };
+  return async () => !pane.isTableClosing(/\/paymentCenter|^\/app\/manage\/?$/) || pane.canLeave();
 }
 
 /** The tab for disputed and failed monthly payments. Its badge shows their number. */
