@@ -1,5 +1,6 @@
-import { isInConversation } from '@common/conversations';
+import { isInConversation, wasMemberWhenSent } from '@common/conversations';
 import { ageOf, isAdult } from '@common/members';
+import type { ConversationMessage } from '@common/wire/chats';
 import { support } from '../demo/clubs';
 import { hasConfirmedOwner, mayNeedGuardian } from '../sign-up/accounts';
 import type { Account, Member, World } from '../world';
@@ -52,6 +53,23 @@ export class ChatGuardians {
     return chat.members.some(
       (member) =>
         isInConversation(member) &&
+        this.guardianIdsReadingAlong(chat.club, member.userAccountId, { isByChoice }).includes(userAccountId),
+    );
+  }
+
+  /**
+   * Whether somebody is the guardian of a child who was in a conversation when a message was sent. The child may have
+   * been removed since, so that nobody asks about the message.
+   */
+  hasChildWhoReceived(
+    chat: Chat,
+    message: Pick<ConversationMessage, 'sentTimestamp'>,
+    userAccountId: number,
+  ): boolean {
+    const isByChoice = hasChosenMembers(chat);
+    return chat.members.some(
+      (member) =>
+        wasMemberWhenSent(member, message) &&
         this.guardianIdsReadingAlong(chat.club, member.userAccountId, { isByChoice }).includes(userAccountId),
     );
   }

@@ -572,7 +572,8 @@ export class Chats {
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
-    const isReadingAlong = () => hasChosenMembers(chat) && this.guardians.isNeededGuardian(chat, userId);
+    const isReadingAlong = () =>
+      hasChosenMembers(chat) && this.guardians.hasChildWhoReceived(chat, message, userId);
     const canReadText =
       !isDeletedMessage(message) ||
       message.deletorId === userId ||

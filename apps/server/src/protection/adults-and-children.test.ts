@@ -202,6 +202,17 @@ it('a mother reads what a coach has written to her son and then deleted, but not
   expect(await Promise.all(readers)).toEqual([true, false]);
 });
 
+it('a mother can still read a deleted insult after the others have removed her daughter from their group', async () => {
+  const { id, ask, startGroup } = setUp();
+  const [bully, daughter, mother] = ['Sami Haddad', 'Imogen Park', 'Grace Park'] as const;
+  const chat = await startGroup(bully, daughter, 'Bilal Quigley');
+  const insult = await ask(bully, 'sendMessage', { ...said, ...chat, message: 'Nobody likes you' });
+  await ask(bully, 'deleteMessage', insult);
+  await ask(bully, 'conversationRemoveUser', { ...chat, targetUserAccountId: id(daughter) });
+  expect((await ask(mother, 'getConversationMessage', insult)).message).toBe('Nobody likes you');
+  expect((await ask(daughter, 'getConversationMessage', insult)).message).toBe('');
+});
+
 it('protects a boy who has joined as an adult, as soon as the club corrects his birthday and he names his mother', async () => {
   const { world, id, ask, openChat, write, hasReceived } = setUp();
   const boy = world.personNamed(child);
