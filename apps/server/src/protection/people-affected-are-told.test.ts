@@ -216,12 +216,18 @@ it.each<[string, { dueIn?: number; paidAgo?: number; isReturned?: boolean }, str
   vi.useFakeTimers({ toFake: ['setTimeout'] });
   onTestFinished(() => void vi.useRealTimers());
   const newsForPayer = watchPaymentNews(world, id(payer));
+  const newEmails = watchEmails(world);
   await ask(treasurer, 'clearPaymentData', { stripeInvoiceId });
   if (isReturned) {
     await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId });
   }
   await vi.advanceTimersByTimeAsync(MINUTE_MS);
   expect(newsForPayer()).toEqual(expectedNews ? [expectedNews] : []);
+  // The email proves that the money was taken, and by whom.
+  const proofs = newEmails().filter(({ text }) =>
+    text.includes(`${treasurer} had recorded that you paid £32`),
+  );
+  expect(proofs).toHaveLength(expectedNews ? 1 : 0);
 });
 
 it.each([

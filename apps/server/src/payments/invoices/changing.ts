@@ -60,7 +60,7 @@ import {
   visibleInvoice,
   visibleInvoicesFor,
 } from './rights';
-import { notifyOfPaymentRequest, notifyOfRemovedPayment } from './telling';
+import { notifyOfPaymentRequest, notifyOfRemovedPayment, notifyOfUndonePayment } from './telling';
 
 const MAX_NOTES_LENGTH = 2000;
 
@@ -191,6 +191,9 @@ function reportUndonePayment(payment: StoredInvoice, stripeInvoiceId: number, se
     const invoice = ledgerOf(session.world)(session.club).findInvoice(stripeInvoiceId);
     if (!invoice || !isOwed(invoice)) return;
 
+    if (!isMovedBack) {
+      notifyOfUndonePayment(payment, invoice, session);
+    }
     if (isPastDue(invoice)) {
       remindOfInvoices([invoice], session);
     } else {

@@ -125,6 +125,36 @@ export const removedPaymentLetter: LetterTemplate<RemovedPayment> = {
   }),
 };
 
+interface UndonePayment extends RemovedPayment {
+  /** The person who had recorded the payment. */
+  collector: string;
+  /** The person who has marked it as not paid. */
+  undoneBy: string;
+}
+
+/**
+ * Tells a member that a payment no longer counts. If they did pay, this letter is the only proof of it, because the
+ * payment disappears from their history.
+ */
+export const undonePaymentLetter: LetterTemplate<UndonePayment> = {
+  en: ({ club, name, payer, isForReader, title, amount, collector, undoneBy }) => ({
+    subject: `${club}: Did you pay ${amount}?`,
+    text: joinParagraphs([
+      `Hello ${name},`,
+      `${collector} had recorded that you paid ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}. ${undoneBy} has now marked it as not paid, so it’s due again.`,
+      'If you did pay, please don’t pay again. Show this email to one of the club’s administrators.',
+    ]),
+  }),
+  es: ({ club, name, payer, isForReader, title, amount, collector, undoneBy }) => ({
+    subject: `${club}: ¿Has pagado ${amount}?`,
+    text: joinParagraphs([
+      `Hola, ${name}:`,
+      `${collector} había anotado que pagaste ${amount} por «${title}»${isForReader ? '' : `, para ${payer}`}. Ahora ${undoneBy} lo ha marcado como no pagado, así que vuelve a estar pendiente.`,
+      'Si ya lo habías pagado, no lo pagues otra vez. Enseña este correo a uno de los administradores del club.',
+    ]),
+  }),
+};
+
 interface NeededRefund extends RecipientDetails {
   /** The name of the person whom the club hasn’t accepted. */
   member: string;

@@ -1,4 +1,4 @@
-import { amountDue, invoiceTitle, isOwed, isPayableInApp } from '@common/invoices';
+import { amountDue, chargedAmount, invoiceTitle, isOwed, isPayableInApp } from '@common/invoices';
 import { fullName, guardianIdsOf } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -10,7 +10,7 @@ import { LocaleFormatter, recipientsOf, safeName } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
-import { paymentRequestLetter, removedPaymentLetter } from './letters';
+import { paymentRequestLetter, removedPaymentLetter, undonePaymentLetter } from './letters';
 
 /**
  * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. If the request replaces an
@@ -82,6 +82,31 @@ export function notifyOfRemovedPayment(invoice: StoredInvoice, session: Session)
   for (const recipient of recipientsOf(session, [userAccountId])) {
     if (recipient.id !== userId) {
       recipient.send(removedPaymentLetter, removedPayment);
+    }
+  }
+}
+
+/**
+ * Emails a member, or the parents of a child, if the signed-in person has marked a payment as not paid. `payment` is the
+ * payment as it was before, and `invoice` has to be paid again.
+ */
+export function notifyOfUndonePayment(
+  payment: StoredInvoice,
+  invoice: StoredInvoice,
+  session: Session,
+): void {
+  const { world, club, clubRecord, userId } = session;
+  const nameOf = (id = 0) => safeName(fullName(world.personIn(club, id) ?? {}));
+  const undonePayment = {
+    payer: nameOf(invoice.userAccountId),
+    title: invoiceName(invoice),
+    amount: LocaleFormatter.of(clubRecord).money(chargedAmount(payment), payment.currency),
+    collector: nameOf(payment.collectedById) || clubRecord.title,
+    undoneBy: nameOf(userId),
+  };
+  for (const recipient of recipientsOf(session, [invoice.userAccountId])) {
+    if (recipient.id !== userId) {
+      recipient.send(undonePaymentLetter, undonePayment);
     }
   }
 }
