@@ -10,6 +10,7 @@ import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
 import { moveInvoicesToMember } from '../payments/invoices/handing-on';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
+import { hasBlocked } from '../protection/blocked-people';
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import { copyAnswers } from '../registration/questions';
 import { isEnteredByClub } from '../registration/team-requests';
@@ -144,7 +145,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
       const account = world.personIn(club, userAccountId);
       if (!account) return [];
 
-      const lastActive = isOnline(session, userAccountId) ? Date.now() : account.lastActive;
+      const lastActive = lastActivityOf(account, session);
       const getsLink = !!purpose && canCreateLink(session, userAccountId, purpose);
       if (!getsLink) return [{ userAccountId, lastActive }];
 
@@ -269,6 +270,16 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     return { waitingUsers: waitingContacts.map((contact) => view.show(contact)) };
   },
 };
+
+/** When somebody last used the app, or 0 if they have blocked the signed-in person. Officers and coaches still see it. */
+function lastActivityOf({ userAccountId, lastActive }: Account, session: Session): number {
+  if (hasBlocked(session.world, userAccountId, session.userId)) {
+    const view = new MemberView(session);
+    const contact = view.contacts.find(userAccountId);
+    if (!contact || !view.canSeeActivity(contact)) return 0;
+  }
+  return isOnline(session, userAccountId) ? Date.now() : lastActive;
+}
 
 /** Whether a member is using the app now. Clubs don’t learn this about people who haven’t opened the club yet. */
 function isOnline({ world, club }: Session, userAccountId: number): boolean {

@@ -505,6 +505,15 @@ export class MemberView {
     return isReader && !this.isWaiting;
   }
 
+  /**
+   * Whether the signed-in person may see when a member last used the app. Somebody who is blocked can’t, because a former
+   * partner could go on watching the member. Officers and coaches need it for their lists.
+   */
+  canSeeActivity(contact: ServerOnly<Contact>): boolean {
+    const blockedIds = contact.brivelSettings?.contactsFilter?.blockedUserAccountIds ?? [];
+    return !blockedIds.includes(this.ownContact.userAccountId) || this.canSeeDetails(contact);
+  }
+
   /** A current member, with only what the signed-in person may see. */
   member(member: Member): Contact {
     return this.show(this.contacts.contactOf(member));
@@ -540,6 +549,9 @@ export class MemberView {
       ? { ...this.showOwnDetails(contact), dependants, guardians }
       : withoutBlockedPeople(contact);
     const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
+    if (!this.canSeeActivity(contact)) {
+      shownContact.lastActiveTimestamp = 0;
+    }
     const hasHiddenNotes = !!shownContact.address.notes && !this.canReadNotes(contact);
     if (!hasHiddenNotes) return shownContact;
 

@@ -197,3 +197,20 @@ describe('blocking somebody takes nothing away from others', () => {
     expect(hasReceived('Noor Haddad', SECRET)).toBe(true);
   });
 });
+
+it('somebody who is blocked can’t see when the other person uses the app, unless it’s their coach', async () => {
+  const { world, id, ask, block } = setUp();
+  const [player, teammate, coach] = ['Wren Ito', 'Jó Baptista', 'Maëlle Kowalczyk'] as const;
+  const { addressBookId } = world.clubs.get('saltmarsh')!;
+  const canSeeActivity = async (name: string) => {
+    const { userData } = await ask(name, 'userActivity', { userAccountIds: [id(player)] });
+    const { contacts } = await ask(name, 'getMembers', { addressBookId });
+    const contact = contacts.find(({ userAccountId }) => userAccountId === id(player));
+    return [userData[0]!.lastActive > 0, contact!.lastActiveTimestamp > 0];
+  };
+  expect(await canSeeActivity(teammate)).toEqual([true, true]);
+  block(player, teammate);
+  expect(await canSeeActivity(teammate)).toEqual([false, false]);
+  block(player, coach);
+  expect(await canSeeActivity(coach)).toEqual([true, true]);
+});
