@@ -71,3 +71,11 @@ it('keeps the loaded poll and files when a new version of the message arrives', 
   const [merged] = mergeMessages([message(1, 100, { attachments: [attachment] })], [held]);
   expect(merged).toMatchObject({ poll, attachments: [{ sketchData }] });
 });
+
+it('removes the files of a message that is deleted, whichever version arrives last', () => {
+  const video = { contentId: 5, contentType: 'CustomPractice' as const };
+  const original = message(1, 100, { attachments: [video] });
+  const deleted = message(1, 100, { deleted: 200 });
+  expect(mergeMessages([deleted], [original])).toMatchObject([{ attachments: [] }]);
+  expect(mergeMessages([original], [deleted])).toMatchObject([{ attachments: [] }]);
+});

@@ -118,7 +118,9 @@ function mergeVersions(
   // An answer from the server can be older than a push that arrived before it. So a deleted message stays deleted.
   const wasDeletedMeanwhile = isDeletedMessage(oldVersion) && !isDeletedMessage(newVersion);
   const [current, outdated] = wasDeletedMeanwhile ? [oldVersion, newVersion] : [newVersion, oldVersion];
-  const merged: ConversationMessage = { ...current, attachments: mergeAttachments(current, outdated) };
+  // A deleted message comes without its files, except for the few people who may still see them.
+  const attachments = isDeletedMessage(current) ? current.attachments : mergeAttachments(current, outdated);
+  const merged: ConversationMessage = { ...current, attachments };
   const hasSameText = current.deleted === outdated.deleted && current.message === outdated.message;
   const fieldsToKeep = hasSameText ? [...DEVICE_FIELDS, ...SIZE_FIELDS] : DEVICE_FIELDS;
   for (const field of fieldsToKeep) {
