@@ -1,3 +1,4 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Gwenllian Prys-Abercrombie', club: 'saltmarsh' });
@@ -90,6 +91,28 @@ test('an administrator opens a member whose row is selected, while another membe
   await table.getByRole('button', { name: 'Sami Haddad', exact: true }).click();
   await expect(profile.getByRole('heading', { name: 'Sami Haddad' })).toBeVisible();
   await expect(profile).toHaveCount(1);
+});
+
+test('an administrator refuses publication for a child whose family was never asked', async ({
+  page,
+  server,
+}, { project }) => {
+  test.skip(project.name === 'phone', 'The table needs a wide window.');
+  const { world } = server;
+  const { addressId } = world.membership('saltmarsh', world.personNamed('Sami Haddad').userAccountId)!;
+  const { addresses } = directoryOf(world);
+  addresses.set(addressId, { ...addresses.get(addressId), publicationConsent: undefined });
+  await page.goto('/app/manage/md/membersCenter');
+  const table = page.locator('app-members-center-main');
+  await table.locator('ion-searchbar input').fill('haddad');
+  await table.getByRole('button', { name: 'Sami Haddad', exact: true }).click();
+
+  // Sami can appear on the website, so a switch that is off would be wrong.
+  const consent = page.locator('app-contact-detail ion-item').filter({ hasText: 'Publication Consent' });
+  await expect(consent.getByText(/^Not answered yet/)).toBeVisible();
+  await consent.getByRole('button', { name: 'No', exact: true }).click();
+  await expect(consent.getByRole('switch')).not.toBeChecked();
+  expect(addresses.get(addressId)).toMatchObject({ publicationConsent: false });
 });
 
 test('an administrator accepts somebody from the waiting room, beside the table', async ({ page, server }, {

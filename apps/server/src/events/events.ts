@@ -636,8 +636,24 @@ function changeEvent(
   if (news && hasChanged && !hasEnded(event, startOfToday)) {
     sendCancellationNews(view, session, event, news);
   }
+  const isDeletedUnannounced = !isExistingEvent(event) && !isCancelled(previousEvent);
+  if (isDeletedUnannounced && isUpcoming(previousEvent)) {
+    tellPeopleWhoPaid(view, session, previousEvent);
+  }
   pushChangedEvent(view, session, event, previousEvent);
   return { eventFixture: view.show(event) };
+}
+
+/**
+ * Deleting an event is silent, but whoever has paid for it would still come. For them, it is the same as a cancelled
+ * event.
+ */
+function tellPeopleWhoPaid(view: EventView, session: Session, event: StoredEvent): void {
+  const userIds = findPaidInvoices(session, event).map(({ userAccountId }) => userAccountId);
+  if (userIds.length) {
+    const paidAmountOf = createPaidAmountLookup(session, event);
+    sendEventNews(view, session, event, 'cancelled', { userIds, paidAmountOf });
+  }
 }
 
 function sendCancellationNews(
@@ -660,22 +676,22 @@ function sendCancellationNews(
  * Returns a function that says how much the readers of a letter have paid for an event that they can’t go to. If they
  * have paid something, the letter mentions a refund.
  */
-export function createPaidAmountLookup(
-  { world, club, clubRecord }: Session,
-  { eventFixtureId }: StoredEvent,
-) {
-  const paidInvoices = ledgerOf(world)(club).findInvoices(
-    (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
-  );
+export function createPaidAmountLookup(session: Session, event: StoredEvent) {
+  const paidInvoices = findPaidInvoices(session, event);
   return (userIds: readonly number[]): string | undefined => {
     const invoices = paidInvoices.filter(({ userAccountId }) => userIds.includes(userAccountId));
     const [firstInvoice] = invoices;
     if (!firstInvoice) return undefined;
 
     const total = sumAmounts(invoices.map(chargedAmount));
-    return LocaleFormatter.of(clubRecord).money(total, firstInvoice.currency);
+    return LocaleFormatter.of(session.clubRecord).money(total, firstInvoice.currency);
   };
 }
+
+const findPaidInvoices = ({ world, club }: Session, { eventFixtureId }: StoredEvent) =>
+  ledgerOf(world)(club).findInvoices(
+    (invoice) => invoice.eventFixtureId === eventFixtureId && isPaymentReceived(invoice),
+  );
 
 /** The events of one member between two times, with their answer to each event. */
 export function attendanceOf(session: Session, userAccountId: number, from: number, to: number) {

@@ -405,6 +405,13 @@ it('sells no more tickets than there are places', async () => {
   await expect(pay()).rejects.toThrow('cancelled');
   await ask('Gwenllian Prys-Abercrombie', 'reinstateEventFixture', { eventFixtureId });
   expect(await isDue()).toBe(true);
+
+  // If the ball is deleted, only the people who have paid are told.
+  world.outbox.letters.length = 0;
+  await ask('Gwenllian Prys-Abercrombie', 'deleteEvent', { eventFixtureId });
+  const { letters } = world.outbox;
+  expect(letters.some(isTheirs)).toBe(true);
+  expect(letters.filter(({ text }) => !/how to get your £[\d.]+ back/.test(text))).toEqual([]);
 });
 
 it('doesn’t take a guest’s ticket for that of the buyer, whose own money was returned', async () => {

@@ -303,7 +303,8 @@ export class EventChangesService {
       isUpcoming(event) &&
       isVisibleToInvitees(event, event.eventUsersData?.data ?? []);
     if (doPeopleExpectEvent) {
-      sentences.push(this.language.text('events.editEvent.deleteSilent'));
+      const text = paymentsSentence ? 'deleteTellsPayers' : 'deleteSilent';
+      sentences.push(this.language.text(`events.editEvent.${text}`));
     }
     if (paymentsSentence) {
       sentences.push(paymentsSentence);

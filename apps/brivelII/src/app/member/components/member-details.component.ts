@@ -197,6 +197,15 @@ export class MemberDetailsComponent {
   }
 
   /** Saves a member's consent. If the server refuses, the switch returns to its old position. */
+  /** As long as nobody has answered, the member can appear in public. A switch would look as if they had refused. */
+  protected isUnanswered({ address }: Contact, field: ConsentField): boolean {
+    return field !== 'isFirstAider' && address[field] === undefined;
+  }
+
+  protected async answerConsent(contact: Contact, field: ConsentField, answer: boolean): Promise<void> {
+    await this.profiles.updateAddress(contact, { [field]: answer });
+  }
+
   protected async saveConsent(
     contact: Contact,
     field: ConsentField,
