@@ -196,7 +196,6 @@ export class MemberDetailsComponent {
     }
   }
 
-  /** Saves a member's consent. If the server refuses, the switch returns to its old position. */
   /** As long as nobody has answered, the member can appear in public. A switch would look as if they had refused. */
   protected isUnanswered({ address }: Contact, field: ConsentField): boolean {
     return field !== 'isFirstAider' && address[field] === undefined;
@@ -206,6 +205,7 @@ export class MemberDetailsComponent {
     await this.profiles.updateAddress(contact, { [field]: answer });
   }
 
+  /** Saves a member's consent. If the server refuses, the switch returns to its old position. */
   protected async saveConsent(
     contact: Contact,
     field: ConsentField,
