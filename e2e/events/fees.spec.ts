@@ -96,7 +96,7 @@ test('an administrator who charges for a match without a team is led to the page
   await page.locator('app-team-chooser').getByText(team.name, { exact: true }).click();
   await page.locator('app-event-selector').getByText('Cookham Dean').click();
   await page.locator('app-assign-match-fees').getByText('Choose who played').click();
-  await expect(page).toHaveURL(/\/events\/details\/900001/);
+  await expect(page).toHaveURL(/\/events\/details(-md)?\/900001/);
   await expect(page.locator('ion-modal')).toHaveCount(0);
   await expect(page.getByRole('button', { name: /^Select / }).first()).toBeVisible();
 });
