@@ -78,6 +78,19 @@ it('shows the photo of a deleted message at a new address, and only to people wh
   expect(canOpen(newPath)).toBe(true);
 });
 
+it('keeps the photo of a deleted message for guardians if a post with it is deleted later', async () => {
+  const { ask, canOpen, upload, write, post } = setUp();
+  const photo = await upload();
+  const message = await write('Tour committee', photo);
+  const postWithPhoto = await post(photo.contentId);
+  await ask(mother, 'deleteMessage', message);
+  await ask(mother, 'deleteNewsfeedPost', postWithPhoto);
+
+  const { attachments } = await ask(mother, 'getConversationMessage', message);
+  expect(canOpen(photo.sketchData.externalFilePath)).toBe(false);
+  expect(canOpen(attachments[0]?.sketchData?.externalFilePath)).toBe(true);
+});
+
 it('deletes a club document together with its file', async () => {
   const { ask, canOpen } = setUp();
   const { docs } = await ask(administrator, 'getFolder', { sessionFolderId: 0 });

@@ -15,34 +15,43 @@ type UploadKey = Pick<Attachment, 'contentType' | 'contentId'>;
 /** Finds the folders of an upload in the addresses of its record. Each upload has folders of its own. */
 const UPLOAD_FOLDER = /(?:standard)?(?:clubs|chats)\/(?:\w+\/)*[\da-f]{8}-[\da-f-]{27}/g;
 
-/** Deletes the files of an upload after its post or document was deleted, unless something else still shows them. */
+/**
+ * Deletes the files of an upload after its post or document was deleted, unless something else still shows them. If they
+ * were also in a deleted message, they get a new address instead.
+ */
 export function deleteUnusedUpload(world: World, key: UploadKey, record: object): void {
-  if (isUploadShown(world, key)) return;
+  if (isUploadShown(world, key) || moveFilesOfMessage(world, key)) return;
 
   for (const folder of findFolders(record)) {
     storageOf(world).remove(folder);
   }
 }
 
-/**
- * Gives the files of a deleted message a new address, unless something else still shows them. Guardians and
- * administrators can still open them, but nobody who has copied the old address.
- */
+/** Gives the files of a deleted message a new address, unless something else still shows them. */
 export function moveFilesOfDeletedMessage(
   world: World,
   { attachments }: Pick<ConversationMessage, 'attachments'>,
 ): void {
-  const { sketches, sessions } = chatsOf(world);
   const unusedFiles = attachments.filter((attachment) => !isUploadShown(world, attachment));
-  for (const { contentId, contentType } of unusedFiles) {
-    const document = contentType === 'SessionEntity' ? sessions.get(contentId) : undefined;
-    const picture = contentType === 'CustomPractice' ? sketches.get(contentId) : undefined;
-    if (document) {
-      sessions.set(contentId, moveFiles(world, document));
-    } else if (picture) {
-      sketches.set(contentId, moveFiles(world, picture));
-    }
+  for (const file of unusedFiles) {
+    moveFilesOfMessage(world, file);
   }
+}
+
+/**
+ * Gives an upload that was in a message a new address. So guardians and administrators can still open it, but nobody who
+ * has copied the old address. Returns false if it was never in a message.
+ */
+function moveFilesOfMessage(world: World, { contentId, contentType }: UploadKey): boolean {
+  const { sketches, sessions } = chatsOf(world);
+  const document = contentType === 'SessionEntity' ? sessions.get(contentId) : undefined;
+  const picture = contentType === 'CustomPractice' ? sketches.get(contentId) : undefined;
+  if (document) {
+    sessions.set(contentId, moveFiles(world, document));
+  } else if (picture) {
+    sketches.set(contentId, moveFiles(world, picture));
+  }
+  return !!document || !!picture;
 }
 
 /** Whether a post, a message or one of the clubs’ folders still contains the upload. */
