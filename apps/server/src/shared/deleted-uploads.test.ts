@@ -84,11 +84,16 @@ it('keeps the photo of a deleted message for guardians if a post with it is dele
   const message = await write('Tour committee', photo);
   const postWithPhoto = await post(photo.contentId);
   await ask(mother, 'deleteMessage', message);
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  const syncTimestamp = Date.now();
   await ask(mother, 'deleteNewsfeedPost', postWithPhoto);
 
-  const { attachments } = await ask(mother, 'getConversationMessage', message);
+  const { conversationMessages } = await ask(mother, 'syncConversationMessages', {
+    ...message,
+    syncTimestamp,
+  });
   expect(canOpen(photo.sketchData.externalFilePath)).toBe(false);
-  expect(canOpen(attachments[0]?.sketchData?.externalFilePath)).toBe(true);
+  expect(canOpen(conversationMessages[0]?.attachments[0]?.sketchData?.externalFilePath)).toBe(true);
 });
 
 it('deletes a club document together with its file', async () => {

@@ -42,20 +42,33 @@ export function moveFilesOfDeletedMessage(
  * Gives an upload that was in a message a new address. So guardians and administrators can still open it, but nobody who
  * has copied the old address. Returns false if it was never in a message.
  */
-function moveFilesOfMessage(world: World, { contentId, contentType }: UploadKey): boolean {
-  const { sketches, sessions } = chatsOf(world);
+function moveFilesOfMessage(world: World, key: UploadKey): boolean {
+  const { contentId, contentType } = key;
+  const { all: chats, sketches, sessions } = chatsOf(world);
   const document = contentType === 'SessionEntity' ? sessions.get(contentId) : undefined;
   const picture = contentType === 'CustomPractice' ? sketches.get(contentId) : undefined;
   if (document) {
     sessions.set(contentId, moveFiles(world, document));
   } else if (picture) {
     sketches.set(contentId, moveFiles(world, picture));
+  } else {
+    return false;
   }
-  return !!document || !!picture;
+
+  // Devices have stored the old address, so they have to load the messages again.
+  const changedAt = Date.now();
+  for (const chat of chats.values()) {
+    for (const { conversationMessageId } of chat.messages.filter(hasUpload(key))) {
+      chat.messageChangeTimes.set(conversationMessageId, changedAt);
+      chat.editedAt = changedAt;
+    }
+  }
+  return true;
 }
 
 /** Whether a post, a message or one of the clubs’ folders still contains the upload. */
-function isUploadShown(world: World, { contentType, contentId }: UploadKey): boolean {
+function isUploadShown(world: World, key: UploadKey): boolean {
+  const { contentType, contentId } = key;
   const isDocument = contentType === 'SessionEntity';
   const { sessions, media } = foldersOf(world);
   const isInFolder = isDocument ? sessions.has(contentId) : media.has(contentId);
@@ -67,11 +80,15 @@ function isUploadShown(world: World, { contentType, contentId }: UploadKey): boo
   );
   if (isInPost) return true;
 
-  const isThisUpload = (file: Attachment) => file.contentType === contentType && file.contentId === contentId;
   return [...chatsOf(world).all.values()].some(({ messages }) =>
-    messages.some((message) => !isDeletedMessage(message) && message.attachments.some(isThisUpload)),
+    messages.filter(hasUpload(key)).some((message) => !isDeletedMessage(message)),
   );
 }
+
+const hasUpload =
+  ({ contentType, contentId }: UploadKey) =>
+  ({ attachments }: Pick<ConversationMessage, 'attachments'>): boolean =>
+    attachments.some((file) => file.contentType === contentType && file.contentId === contentId);
 
 /** Moves the files of an upload to a new random folder. Returns the record with the new addresses. */
 function moveFiles<UploadRecord extends object>(world: World, record: UploadRecord): UploadRecord {
