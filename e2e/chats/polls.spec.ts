@@ -16,3 +16,30 @@ test('an administrator is told about polls only once', async ({ page, server }) 
   await expect(prompt).toBeHidden();
   await expect.poll(() => actions.get(userAccountId)?.has('seenPollPrompt')).toBe(true);
 });
+
+test('members learn that a group can see their answers, and that only the sender of the club’s news can', async ({
+  page,
+  pageOf,
+}) => {
+  const warning = 'Everybody here sees your answer';
+  await page.goto('/app/chats');
+  await page.locator('app-chat-row', { hasText: 'Club news' }).click();
+  await page.getByRole('button', { name: 'Attach' }).click();
+  await page.getByRole('button', { name: 'Create Poll' }).click();
+  const form = page.locator('app-create-poll');
+  await form.getByRole('textbox', { name: 'Question' }).fill('Who is the player of the year?');
+  await form.getByRole('textbox', { name: 'Option 1' }).fill('Wren');
+  await form.getByRole('textbox', { name: 'Option 2' }).fill('Bo');
+  await form.getByRole('button', { name: 'Send' }).click();
+  await expect(page.locator('app-poll-message')).toBeVisible();
+  await expect(page.getByText(warning)).toHaveCount(0);
+
+  const member = await pageOf('Noor Haddad', 'saltmarsh');
+  await member.goto('/app/chats');
+  await member.locator('app-chat-row', { hasText: 'Club news' }).click();
+  await expect(member.locator('app-poll-message')).toContainText('Who is the player of the year?');
+  await expect(member.getByText(warning)).toHaveCount(0);
+  await member.goto('/app/chats');
+  await member.locator('app-chat-row', { hasText: 'Tour committee' }).click();
+  await expect(member.locator('app-poll-message')).toContainText(warning);
+});

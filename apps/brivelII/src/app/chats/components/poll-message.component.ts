@@ -65,6 +65,11 @@ export class PollMessageComponent {
     return checkIfAnswered(pollWithAnswers, this.ownUserAccountId(), this.dependantsInChat());
   });
 
+  /** False if only the person who asked sees who has given which answer. */
+  protected readonly showsNames = computed(
+    () => !this.conversation().broadcast && !this.message().broadcastMessage,
+  );
+
   private readonly dependantsInChat = computed(() => {
     const { addressBookId } = this.currentClub();
     const dependantIds = new Set(relativeIds(this.currentUser()?.dependants, addressBookId));
