@@ -34,6 +34,8 @@ export interface Chat {
    * changes.
    */
   stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
+  /** When members have reported the conversation to the club. */
+  reportedAt: Map<number, readonly number[]>;
 }
 
 export const findMember = ({ members }: Pick<Chat, 'members'>, userId: number): ChatMember | undefined =>

@@ -283,6 +283,23 @@ it('reports a conversation only to administrators who are not in it', async () =
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });
 
+it('keeps messages readable for somebody who has reported them before they were deleted', async () => {
+  const { ask, chat } = server();
+  const { key } = chat('Tour committee');
+  const insult = await ask('Wren Ito', 'sendMessageMkII', { ...said, ...key, message: 'You are useless' });
+  const slip = await ask('Wren Ito', 'sendMessageMkII', { ...said, ...key, message: 'Sorry, wrong chat' });
+  await ask('Wren Ito', 'deleteMessage', { ...key, ...slip });
+  await new Promise((resolve) => setTimeout(resolve, 2));
+  await ask('Noor Haddad', 'reportConversation', { ...key, description: 'She insults me' });
+  await ask('Wren Ito', 'deleteMessage', { ...key, ...insult });
+
+  const read = async (name: string, { conversationMessageId }: typeof insult) =>
+    (await ask(name, 'getConversationMessage', { ...key, conversationMessageId })).message;
+  expect(await read('Noor Haddad', insult)).toBe('You are useless');
+  expect(await read('Noor Haddad', slip)).toBe('');
+  expect(await read('Maëlle Kowalczyk', insult)).toBe('');
+});
+
 it('lets managers write to many people, and other members to their own teams or to one person', async () => {
   const { ask, world } = server();
   const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);

@@ -78,6 +78,7 @@ export class Chats {
       markedUnreadAt: new Map(),
       lastReadAt: new Map(),
       stateWhenLeft: new Map(),
+      reportedAt: new Map(),
     };
     for (const userId of this.guardians.withGuardians(club, userIds, {
       isByChoice: hasChosenMembers(chat),
@@ -567,7 +568,7 @@ export class Chats {
    * Returns a message as this person may see it. The text of a deleted message is only sent to the person who deleted
    * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
    * message as soon as the child has read it. If a manager has deleted it, its writer and the writer’s guardians can
-   * still read it, too.
+   * still read it, too. So can somebody who reported the conversation before, because they have to show it to the club.
    */
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
@@ -578,6 +579,7 @@ export class Chats {
       !isDeletedMessage(message) ||
       message.deletorId === userId ||
       this.hasLostMessage(chat, message, userId) ||
+      wasDeletedAfterReport(chat, message, userId) ||
       isAdministrator() ||
       isReadingAlong();
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
@@ -684,6 +686,13 @@ export class Chats {
 function countsAsUnread(message: StoredMessage, ownMember: ChatMember): boolean {
   const isOwn = message.userAccountId === ownMember.userAccountId;
   return !isOwn && !message.statusMessage && !isDeletedMessage(message);
+}
+
+/** Whether somebody has reported the conversation while they could still read a message that was deleted later. */
+function wasDeletedAfterReport(chat: Chat, message: ConversationMessage, userId: number): boolean {
+  const { sentTimestamp, deleted = -1 } = message;
+  const reportTimes = chat.reportedAt.get(userId) ?? [];
+  return reportTimes.some((time) => sentTimestamp <= time && time <= deleted);
 }
 
 /**

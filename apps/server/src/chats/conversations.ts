@@ -120,6 +120,8 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
     const { chat } = openToRead({ conversationId }, session);
+    const earlierReports = chat.reportedAt.get(session.userId) ?? [];
+    chat.reportedAt.set(session.userId, [...earlierReports, Date.now()]);
     sendReport(session, chat, description);
     return { conversationReported: true };
   }),

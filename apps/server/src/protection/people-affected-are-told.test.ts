@@ -255,6 +255,24 @@ it.each([
   },
 );
 
+it.each<[string, 'deleteStripeInvoice' | 'editInvoice', string, string | undefined]>([
+  ['he deletes it', 'deleteStripeInvoice', administrator, 'deleted this invoice'],
+  ['he reduces it', 'editInvoice', administrator, 'changed this to £1.00'],
+  ['nothing, if he had ordered it himself', 'deleteStripeInvoice', treasurer, undefined],
+])(
+  'tells the others who manage the money what a treasurer does with his own invoice: %s',
+  async (_, method, chargedBy, expectedText) => {
+    const { world, id, ask, charge, findProduct } = await setUpClub();
+    const [invoice] = await charge(await findProduct('Club hoodie'), treasurer, { by: chargedBy });
+    const { stripeInvoiceId } = invoice!;
+    const newEmails = watchEmails(world);
+    const newPrice = { amount: 1, amountCash: 1, notes: '' };
+    await ask(treasurer, method, { stripeInvoiceId, ...newPrice });
+    const to = world.accounts.get(id(administrator))!.email;
+    expect(newEmails()).toEqual(expectedText ? [{ to, text: expect.stringContaining(expectedText) }] : []);
+  },
+);
+
 it('tells a girl and her mother that a computer was signed in with the girl’s phone, and lets them log it out', async () => {
   const { world, id, ask } = await setUpClub();
   const [girl, mother] = ['Mei Marsh', 'Harriet Marsh'];

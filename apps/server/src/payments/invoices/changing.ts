@@ -60,7 +60,12 @@ import {
   visibleInvoice,
   visibleInvoicesFor,
 } from './rights';
-import { notifyOfPaymentRequest, notifyOfRemovedPayment, notifyOfUndonePayment } from './telling';
+import {
+  notifyOfPaymentRequest,
+  notifyOfRemovedPayment,
+  notifyOfUndonePayment,
+  reportReducedOwnDebt,
+} from './telling';
 
 const MAX_NOTES_LENGTH = 2000;
 
@@ -122,6 +127,9 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     const updatedInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     if (isFree && !wasReducedToZero) {
       notifyOfRemovedPayment(updatedInvoice, session);
+    }
+    if (chargedAmount(updatedInvoice) < chargedAmount(invoice)) {
+      reportReducedOwnDebt(invoice, session, updatedInvoice);
     }
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
@@ -248,6 +256,7 @@ function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): voi
     reportCancelledPartPayment(invoice, session);
   } else {
     refuseIfPaid(invoice);
+    reportReducedOwnDebt(invoice, session);
   }
   withdrawInvoice(invoice, session);
 }

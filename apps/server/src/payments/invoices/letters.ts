@@ -155,6 +155,36 @@ export const undonePaymentLetter: LetterTemplate<UndonePayment> = {
   }),
 };
 
+interface ReducedOwnDebt extends RecipientDetails {
+  treasurer: string;
+  payer: string;
+  title: string;
+  reference: string;
+  amount: string;
+  /** Undefined if the invoice was deleted. */
+  newAmount?: string;
+}
+
+/** Tells the others who manage the club’s money that a treasurer has reduced what they or their family have to pay. */
+export const reducedOwnDebtLetter: LetterTemplate<ReducedOwnDebt> = {
+  en: ({ club, name, treasurer, payer, title, reference, amount, newAmount }) => ({
+    subject: `${club}: ${treasurer} has ${newAmount ? 'changed' : 'deleted'} an invoice for their own family`,
+    text: joinParagraphs([
+      `Hello ${name},`,
+      `${payer} had to pay ${amount} for “${title}” (${reference}). ${treasurer} has ${newAmount ? `changed this to ${newAmount}` : 'deleted this invoice'}.`,
+      `Everybody else who manages the club’s money gets this email. If you didn’t expect it, please ask ${treasurer} about it.`,
+    ]),
+  }),
+  es: ({ club, name, treasurer, payer, title, reference, amount, newAmount }) => ({
+    subject: `${club}: ${treasurer} ha ${newAmount ? 'cambiado' : 'eliminado'} una factura para su propia familia`,
+    text: joinParagraphs([
+      `Hola, ${name}:`,
+      `${payer} tenía que pagar ${amount} por «${title}» (${reference}). ${treasurer} ${newAmount ? `lo ha cambiado a ${newAmount}` : 'ha eliminado esta factura'}.`,
+      `Reciben este correo las demás personas que llevan el dinero del club. Si no lo esperabas, habla con ${treasurer}.`,
+    ]),
+  }),
+};
+
 interface NeededRefund extends RecipientDetails {
   /** The name of the person whom the club hasn’t accepted. */
   member: string;
