@@ -51,6 +51,19 @@ test('an administrator finds members of a team and pages of the app', async ({ p
   await expect(page).toHaveURL(/events$/);
 });
 
+test('an administrator searches from the club tools, and the results cover the page', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(!isMobile, 'On a wide screen, the search doesn’t cover the page');
+  await page.goto('/app/manage');
+  const tool = page.getByText('Club structure');
+  await expect(tool).toBeVisible();
+  await search(page, 'fixtures');
+  await expect(page.locator('app-search-results').getByText('Calendar', { exact: true })).toBeVisible();
+  await expect(tool).toBeHidden();
+});
+
 test('an administrator finds a message, and opens it in the chat', async ({ page }) => {
   await page.goto('/app/dashboard');
   await search(page, 'keys tea');
