@@ -138,7 +138,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
-      use the kitchen,
+      use the kitchen, changing room code, get into the changing room, código del vestuario,
       abren los domingos,
       password for internet, can we practice alone on the pitch,
       dejan el campo para un cumple,

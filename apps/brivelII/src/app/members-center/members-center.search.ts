@@ -170,6 +170,7 @@ export default [
     askInstead: 'administrator',
     words: `
       first aider, first aiders, who knows first aid, first aid certificate,
+      certificate runs out, reminder for a certificate, caduca el certificado,
       primeros auxilios, socorrista, quién sabe primeros auxilios,
       who can do first aid, first aid course, defibrillator, quién tiene el curso de primeros auxilios,
       desfibrilador,

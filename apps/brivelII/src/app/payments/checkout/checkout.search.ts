@@ -269,6 +269,18 @@ export default [
     `,
   },
   {
+    name: 'passOnTicket',
+    icon: 'ticket-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isHelp: true,
+    words: `
+      pass on my ticket, give my ticket to a friend, give my ticket away, transfer my ticket, sell my ticket,
+      can’t use my ticket, change the name on a ticket,
+      pasar mi entrada, dar mi entrada a un amigo, regalar mi entrada, vender mi entrada,
+      cambiar el nombre de la entrada
+    `,
+  },
+  {
     name: 'buyTicket',
     icon: 'ticket-outline',
     opens: { appPath: '/app/events' },

@@ -48,7 +48,7 @@ const phrases = {
     editPost: schedule a post; edit my post
     findHelpers: hand out tasks; faltan voluntarios
     clubName: club name; change club name; rename the club; nombre del club
-    firstAiders: first aider; primeros auxilios
+    firstAiders: first aid certificate runs out; first aider; primeros auxilios
     shirtNumbers: shirt numbers; dorsales
     downloadMembers: birthday list; lista de cumpleaños
     familyLinks: remove a guardian; quitar un tutor
@@ -301,6 +301,7 @@ const phrases = {
     followMatch: live stream; is the game on tv
     whoElseComes: who else is coming; how many ppl coming; quien viene
     deleteMessage: delete message; borrar mensaje
+    clubhouse: door code; how do I get into the changing room; código del vestuario
     clubhouse: book court; wifi password; key to gym; alquilar el local
     helpOut: become ref; help at the tournament; ayudar en el torneo
     membershipKind: take a break for 3 months; change to passive member
@@ -354,6 +355,8 @@ const phrases = {
     leaveClub: leave the club; cancel my membership; darme de baja; delete my account; quit; stop membership
     leaveClub: unregister; delete account; end membership; baja del club; cancel account; leave club
     leaveClub: I want to quit; quiero dejar el club; unsubscribe from club
+    passOnTicket: give my ticket to a friend; pass on my ticket; dar mi entrada a un amigo
+    buyTicket: ticket for somebody else; entrada para otra persona
     buyTicket: buy a ticket; ticket for a friend; comprar entradas; tickets for the ball; ball tickets
     buyTicket: buy entry for party; reservar entrada; ticket for me and a friend; ball ticket
     buyTicket: entrada para mí y un amigo
