@@ -215,6 +215,30 @@ export default [
     `,
   },
   {
+    name: 'undecided',
+    icon: 'help-circle-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      I don’t know yet, don’t know yet if we can come, not sure if I can play, maybe, undecided, I’ll decide
+      tomorrow, I’ll know on Friday, answer later, depends on my shift,
+      todavía no lo sé, aún no sé si podemos ir, no estoy seguro de poder jugar, quizás, tal vez, lo decido
+      mañana, te lo digo el viernes, contestar más tarde, depende de mi turno
+    `,
+  },
+  {
+    name: 'eventReminder',
+    icon: 'alarm-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      remind me of training, remind me of the match, I keep forgetting training, I forgot training, alarm
+      before the match, tell me the day before, reminder for my child,
+      recuérdame el entrenamiento, que me avise del partido, siempre se me olvida el entrenamiento, alarma
+      antes del partido, avísame el día antes, recordatorio para mi hijo
+    `,
+  },
+  {
     name: 'addEvent',
     title: 'adminMenu.addEvents',
     icon: 'calendar-number-outline',

@@ -413,6 +413,8 @@ const phrases = {
     wrongBill: why was i charged twice; got a reminder but i paid; me cobraron dos veces; charged wrong amount
     payOtherwise: pay cash; bizum; puedo pagar en mano; iban of the club
     splitBill: split the bill with my ex; split pizza bill
+    eventReminder: remind me of training; my son forgets training; avísame del partido el día antes
+    undecided: i don’t know yet; not sure if we can come; no sé si podemos ir
     relativePays: grandad wants to pay; membership as a present from grandma; los abuelos pagan la cuota
     paymentFails: no me deja pagar; my card doesn’t work
     changeOrder: swap shirt size; talla camiseta; kid outgrew her uniform
