@@ -455,13 +455,41 @@ export default [
       seleccionar equipo, anunciar el equipo, publicar la convocatoria, quién juega el sábado,
       avisar a los convocados, banquillo, un jugador se cae, reemplazo,
       players short, goalie is ill, no goalkeeper, who starts on Saturday, send the squad list,
-      tell them who plays, name the eleven, leave somebody out, formation, captain for the match,
+      tell them who plays, name the eleven, leave somebody out, formation,
       mandar la convocatoria, me faltan jugadores, no tengo portero, quién sale de titular,
       dejar fuera a uno, formación,
       pick team, selection, suplentes, elegir equipo, pocos jugadores,
       more players needed, need two more for Sunday, faltan dos para el domingo,
       make team for Sunday, hacer equipo para el domingo,
+      same team as last week, same players as last time, copy the team sheet, who played last time,
+      el mismo equipo que la semana pasada, repetir la convocatoria, quién jugó la última vez,
       who is in the team
+    `,
+  },
+  {
+    name: 'chooseCaptain',
+    icon: 'ribbon-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      captain, new captain, make somebody captain, captain for the match, change the captain, vice-captain,
+      captain’s armband,
+      capitán, capitana, nueva capitana, nombrar capitán, cambiar de capitán, brazalete
+    `,
+  },
+  {
+    name: 'shareTrainingPlan',
+    icon: 'document-text-outline',
+    opens: { funcName: 'startChat' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      training plan, exercises for training, drills for the next session, notes only coaches can see,
+      share exercises with the other coach, plan the session with my assistant,
+      plan de entrenamiento, ejercicios para el entrenamiento, notas solo para entrenadores,
+      compartir ejercicios con el otro entrenador
     `,
   },
   {

@@ -217,6 +217,9 @@ const phrases = {
     attendanceReport: who keeps missing sessions
     makeCoach: sustituto entrenador
     pickTeam: short a player
+    pickTeam: same team as last week; el mismo equipo que la semana pasada
+    chooseCaptain: captain; make Ella captain; nueva capitana
+    shareTrainingPlan: notes only coaches can see; exercises for training
     calendar or whoComes: who is coming tonight; who hasn’t answered; who can play on saturday; availability
     calendar or whoComes: list for tonight; how many players do i have; cuántos vienen hoy
     pickTeam: pick the team; choose the lineup; hacer la convocatoria; select 14 players
