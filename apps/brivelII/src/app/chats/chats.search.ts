@@ -300,4 +300,14 @@ export default [
       who got my email
     `,
   },
+  {
+    name: 'sentEmail',
+    icon: 'mail-outline',
+    tool: 'notifications',
+    isHelp: true,
+    words: `
+      take back an email, unsend an email, schedule an email, send an email later, mistake in an email,
+      anular un correo, programar un correo, enviar un correo más tarde, error en un correo
+    `,
+  },
 ] satisfies SearchEntry[];

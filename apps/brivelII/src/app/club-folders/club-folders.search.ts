@@ -8,6 +8,7 @@ export default [
     opens: { funcName: 'clubDocuments' },
     isAvailable: ({ club, rights }) => !!club.clientSettings?.customise?.clubDocuments || rights.clubAdmin,
     words: `
+      find old documents, delete a document, letterhead, buscar documentos antiguos, papel con membrete,
       bylaws,
       code of conduct, team handbook,
       background check,
@@ -28,6 +29,50 @@ export default [
       contract, handbook, documentos, carpeta, subir archivo, informe del tesorero, contrato,
       plan de seguridad, compartir un word, protocolo,
       reglas del club
+    `,
+  },
+  {
+    name: 'endDates',
+    icon: 'alarm-outline',
+    opens: { funcName: 'clubDocuments' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    words: `
+      police check, background check, criminal record check, medical certificate, who has no certificate,
+      certificate expires, coaching licence expires, renew a licence, contract ends, sponsor contract ends,
+      insurance runs out, parking permit, permit for an event, remind me of a date,
+      certificado de delitos sexuales, certificado médico caducado, licencia de entrenador,
+      renovar una licencia, fin de contrato, permiso del ayuntamiento, vencimiento del seguro
+    `,
+  },
+  {
+    name: 'clubLists',
+    icon: 'key-outline',
+    opens: { funcName: 'clubDocuments' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    words: `
+      who has which locker, alquilar el local del club,
+      who has a key, give somebody a key, get a key back, lost key, door code, alarm code, assign a locker,
+      who has the equipment, lend equipment, return equipment, broken equipment, inventory,
+      who booked the hall, book the hall, double booking, cancel a booking, rent out the clubhouse,
+      book the meeting room, book the club van, opening hours,
+      quién tiene la llave, llave del pabellón, código de la puerta, taquilla, material prestado, inventario,
+      reservar la pista, reservar sala de reuniones, alquilar el local, furgoneta del club
+    `,
+  },
+  {
+    name: 'generalMeeting',
+    icon: 'clipboard-outline',
+    opens: { funcName: 'addEvent' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    words: `
+      prepare the general meeting, hold an election, stand for the board, candidate, nominate somebody,
+      who can vote, vote by proxy, secret ballot, quorum, item on the agenda, submit a motion,
+      write the minutes, approve the minutes, who comes to the general meeting,
+      preparar la asamblea, elecciones a la junta, candidato, voto secreto, quórum, orden del día,
+      acta de la asamblea, presentar una moción
     `,
   },
 ] satisfies SearchEntry[];

@@ -136,6 +136,7 @@ export default [
     name: 'clubhouse',
     icon: 'key-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
       use the kitchen, changing room code, get into the changing room, código del vestuario,
@@ -167,6 +168,7 @@ export default [
     name: 'clubPapers',
     icon: 'id-card-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
       note for the teacher,

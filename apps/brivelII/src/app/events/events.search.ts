@@ -195,6 +195,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      request holiday, pedir vacaciones,
       has a class every Tuesday, every Tuesday, only comes on Fridays, not until June,
       no puede los martes, todos los martes no viene, no viene los martes, no viene hasta junio, los
       martes tiene inglés, los martes tiene clase,
@@ -246,6 +247,7 @@ export default [
     needs: ['isManager'],
     askInstead: 'coach',
     words: `
+      summer party, fiesta de verano,
       create an event, new match, new training, plan training every week, recurring training,
       repeat every Tuesday, schedule sessions, season plan, organise a party, meeting, annual meeting,
       friendly, trip, tournament, whole season, add training, schedule a game, enter a match,
@@ -309,6 +311,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      cancel the meeting, anular la reunión,
       call off, no training tonight, pitch is frozen, waterlogged pitch, fog, rain off, postpone,
       delete an event, abandon, cancel tonight’s training, cancelled, training doesn’t take place,
       training won’t happen, no training, training is off, no practice today, bad weather, storm, snow,
@@ -366,12 +369,24 @@ export default [
     `,
   },
   {
+    name: 'copyEvent',
+    icon: 'copy-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      copy an event, duplicate an event, copy last year’s events, same event again,
+      copiar un evento, duplicar un evento, copiar los eventos del año pasado
+    `,
+  },
+  {
     name: 'undoChange',
     icon: 'arrow-undo-outline',
     opens: { appPath: '/app/events' },
     needs: ['isManager'],
     isHelp: true,
     words: `
+      restore a member, recuperar a un socio,
       undo, undo a change, made a mistake, restore, get it back, deleted by mistake, who changed this,
       history of changes, change log, restore a cancelled match, bring back training, cancelled by mistake,
       deshacer, me he equivocado, recuperar, borrado sin querer, quién lo ha cambiado,
@@ -707,6 +722,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      delete a venue, remove a venue, borrar un pabellón, quitar un campo,
       new pitch, second ground, new venue, address of our ground, sports hall, location, stadium,
       clubhouse address, add location, add address, gym, sports centre, playing field, add a place,
       place for training,

@@ -7,6 +7,7 @@ export default [
     icon: 'gift-outline',
     opens: { appPath: '/app/fundraising' },
     words: `
+      crowdfunding, micromecenazgo,
       raise money, lottery, raffle, donate, donation, support the club, get money for the club,
       earn money,
       recaudar fondos, lotería, rifa, donar, donación, apoyar al club, ganar dinero para el club,

@@ -52,6 +52,7 @@ export default [
     opens: { appPath: '/welcome/create' },
     isHelp: true,
     words: `
+      found a club, register the club, fundar un club,
       new club, start my own club, set up a club, found a club, found a new association, our own club,
       crear un club, fundar un club, club nuevo, montar un club, abrir un club
     `,
@@ -78,6 +79,8 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      cancel our subscription, cancelar nuestra suscripción,
+      cancel our subscription to the app, end the contract for the app, cancelar la suscripción del club,
       delete the club, close the club, remove the whole club, created the club by mistake, test club,
       club created twice, dissolve the club, cancel our club’s account, try it out first,
       borrar el club, cerrar el club, eliminar el club entero, club creado por error, club de prueba,

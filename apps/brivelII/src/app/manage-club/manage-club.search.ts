@@ -52,6 +52,8 @@ export default [
     tool: 'editTeams',
     askInstead: 'administrator',
     words: `
+      honorary members, socios de honor,
+      archive a team, close a section, archivar un equipo, cerrar una sección,
       new team, create a team, add a team, delete a team, rename a team, section, group, committee,
       club structure, rename team, remove team, new section, teams and groups, organise teams,
       women’s team, youth team,
@@ -172,6 +174,7 @@ export default [
     tool: 'widgets',
     askInstead: 'administrator',
     words: `
+      api key, webhook, clave api,
       embed calendar, iframe, fixtures on another website,
       incrustar calendario, partidos en otra web,
       embed on our website, wordpress, api, rss, put the calendar on our website, show results on another site, poner el calendario en nuestra web, insertar en la web
@@ -185,6 +188,7 @@ export default [
     needs: ['sectionManager', 'clubAdmin'],
     isHelp: true,
     words: `
+      put up a notice, notice board, tablón de anuncios,
       banner, notice for everybody, pitch closed, clubhouse closed, urgent notice, warning at the top,
       urgent info, important notice, clubhouse is closed today,
       aviso para todos, campo cerrado, aviso urgente, cartel arriba, información urgente,

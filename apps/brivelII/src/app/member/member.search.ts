@@ -424,6 +424,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      delete the data of a former member, borrar los datos de un antiguo socio,
       which data do we have about a child, what do we store about a member, data protection, gdpr,
       subject access request, delete some data, delete data of a child, erase data, remove data,
       delete an answer, a parent asks for the data of their child, personal data of a member,
@@ -445,6 +446,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      confirm a resignation, confirmar una baja,
       delete a member, somebody left the club, kick out, expel, my child stops playing,
       take my child out, deregister, unsubscribe a member, right to be forgotten, duplicate member, same person twice, merge two records,
       fire a member, ban a member, exclude, suspend a member, take off the list, left the club,

@@ -22,6 +22,7 @@ export default [
     icon: 'key-outline',
     isHelp: true,
     words: `
+      member can’t log in, un socio no puede entrar,
       can’t get in,
       no me deja entrar,
       login doesn’t work,

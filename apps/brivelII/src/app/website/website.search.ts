@@ -88,6 +88,7 @@ export default [
     opens: { appPath: '/app/website/siteSettings' },
     needs: ['isWebmaster'],
     words: `
+      the club’s email address, change the club’s email address, cambiar el correo del club,
       domain, web address, contact form, colours of the website, facebook link,
       dominio, dirección de la web, formulario de contacto, colores de la web,
       our own address, www, hide us from google, can’t be found on google, nobody can find our club,

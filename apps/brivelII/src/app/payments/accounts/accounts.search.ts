@@ -9,6 +9,7 @@ export default [
     tool: 'accounts',
     askInstead: 'administrator',
     words: `
+      change the club’s bank account, cambiar la cuenta bancaria del club,
       bank account of the club, connect a bank, stripe, gocardless, card payments, direct debit,
       payouts, where does the money go, iban of the club, set up bank, payment provider,
       bank details of the club, change the bank,

@@ -154,6 +154,7 @@ export default [
     needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
     isHelp: true,
     words: `
+      exempt somebody from the fee, write off a debt, honorary member pays nothing, exento de cuota,
       take back a fine, appeal, delete an invoice, wrong charge, remove a charge, charged by mistake,
       cancel an invoice, undo a fine, fine was wrong, remove a fine, waive, withdraw a fine, appeal won,
       cancel the bill, credit,
@@ -252,6 +253,8 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      hand in a receipt, photograph a receipt, pay a supplier, supplier’s invoice, mileage allowance,
+      entregar un recibo, pagar a un proveedor, factura del proveedor,
       pagué el árbitro,
       get paid back for gas,
       gasolina del viaje,
@@ -295,6 +298,7 @@ export default [
     icon: 'time-outline',
     isHelp: true,
     words: `
+      payslip, pay the coaches, approve coaches’ hours, enter my hours, correct my hours, apuntar mis horas,
       hours of a coach, working hours, timesheet, volunteer hours, do I get paid, wages, salary,
       pay for coaches, when do I get my money, hours worked,
       horas del entrenador, horas trabajadas, horas de voluntariado, me pagan, sueldo, nómina,
@@ -354,7 +358,7 @@ export default [
       retry a payment, member disagrees, payment didn’t work, payment problem, why did the payment fail,
       monthly fee wasn’t paid, rejected, unsuccessful payment, charge failed, failed transaction,
       returned debit,
-      pago fallido, tarjeta rechazada, recibo devuelto, repetir un pago, reclamaciones,
+      pago fallido, tarjeta rechazada, recibo devuelto, repetir un pago, disputa de un cobro,
       domiciliación fallida, el pago no funcionó, problema con un pago, por qué falló, rechazado,
       domiciliación devuelta,
       card didn’t work for a member, card expired, payment came back, bank says no, money bounced,
@@ -381,6 +385,16 @@ export default [
       orders, shirts, jackets, who ordered, pedidos, camisetas,
       shirts not paid, tracksuits,
       money for the kit
+    `,
+  },
+  {
+    name: 'donationsReceived',
+    icon: 'heart-outline',
+    opens: { appPath: '/app/teamPayments/donation/-1' },
+    needs: ['canManagePayments'],
+    words: `
+      who has donated, record a donation, list of donations, thank a donor, anonymous donation,
+      quién ha donado, lista de donaciones, apuntar una donación, dar las gracias a un donante
     `,
   },
 ] satisfies SearchEntry[];

@@ -33,6 +33,16 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    endDates: who has no police check yet; medical certificate expires; licencia de entrenador caducada
+    endDates: sponsor contract ends; parking permit; certificado de delitos sexuales
+    clubLists: who has the key to the hall; assign a locker; change the door code; llave del pabellón
+    clubLists: lend equipment; who booked the hall; book the club van; reservar la pista; material prestado
+    generalMeeting: hold an election; secret ballot; submit a motion; quorum; orden del día; candidato
+    sentEmail: take back an email; schedule an email; programar un correo
+    copyEvent: copy last year’s events; duplicate training; copiar un evento
+    editVenues: delete a venue; borrar un pabellón
+    ticker: put up a notice; tablón de anuncios
+    widgets: webhook; clave api
     inviteAgain: invite not arrived; resend invite; no le llega la invitación
     filterMembers: list of all kids under 12; how many members do we have; niño sin equipo
     downloadMembers: address labels; birthdays this month; lista para el seguro
@@ -150,6 +160,10 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    donationsReceived: record a donation; thank a donor; quién ha donado
+    clubExpenses: hand in a receipt; pay a supplier; mileage allowance; proveedor
+    cancelFine: write off a debt; exempt somebody from the fee
+    workingHours: payslip
     clubMoney: budget; cash box; get a grant; subvención
     workingHours: coach hours; do volunteers get paid; horas del entrenador
     paymentReports: close the books; payout missing; sacar las cuentas del año
