@@ -288,6 +288,7 @@ export default [
     icon: 'mail-open-outline',
     tool: 'emailReports',
     words: `
+      see emails I sent, old newsletters, archive of emails, ver los correos enviados, boletines antiguos,
       who has read my email, delivered, opened, bounced, wrong email address, spam,
       did everybody read it, who opened the email, mail statistics,
       quién ha leído el correo, entregado, rebotado, quién abrió el correo,
@@ -306,6 +307,7 @@ export default [
     tool: 'notifications',
     isHelp: true,
     words: `
+      sent an email to the wrong people,
       take back an email, unsend an email, schedule an email, send an email later, mistake in an email,
       anular un correo, programar un correo, enviar un correo más tarde, error en un correo
     `,

@@ -32,6 +32,20 @@ export default [
     `,
   },
   {
+    name: 'memberPapers',
+    icon: 'id-card-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['clubAdmin'],
+    isHelp: true,
+    words: `
+      certificate of membership, member needs a letter for school, confirmation for an employer,
+      print certificates for the children, transfer a member to another club, player pass, player licence,
+      registration with the federation, insurance number, transfer papers,
+      certificado de socio, certificado para el colegio, justificante para el trabajo, traspaso a otro club,
+      ficha federativa, licencias federativas, número del seguro
+    `,
+  },
+  {
     name: 'endDates',
     icon: 'alarm-outline',
     opens: { funcName: 'clubDocuments' },
@@ -52,6 +66,9 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      is the bar open, está abierto el bar, collect the keys,
+      new lock, wifi password, who borrowed the tent, return the tent, changing room code, use the kitchen,
+      cambiar la cerradura, contraseña del wifi, quién tiene la carpa, código del vestuario, horario del local,
       who has which locker, alquilar el local del club,
       who has a key, give somebody a key, get a key back, lost key, door code, alarm code, assign a locker,
       who has the equipment, lend equipment, return equipment, broken equipment, inventory,
@@ -68,6 +85,7 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      elect a new board, delegar el voto, elegir nueva junta,
       prepare the general meeting, hold an election, stand for the board, candidate, nominate somebody,
       who can vote, vote by proxy, secret ballot, quorum, item on the agenda, submit a motion,
       write the minutes, approve the minutes, who comes to the general meeting,

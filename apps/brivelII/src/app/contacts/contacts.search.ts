@@ -139,6 +139,7 @@ export default [
     isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
+      hall is double booked, doble reserva,
       use the kitchen, changing room code, get into the changing room, código del vestuario,
       abren los domingos,
       password for internet, can we practice alone on the pitch,
@@ -171,6 +172,7 @@ export default [
     isAvailable: ({ rights }) => !rights.clubAdmin,
     isHelp: true,
     words: `
+      título de entrenador,
       note for the teacher,
       tramitar la ficha,
       ficha del jugador,

@@ -247,6 +247,7 @@ export default [
     needs: ['isManager'],
     askInstead: 'coach',
     words: `
+      meeting of the coaches,
       summer party, fiesta de verano,
       create an event, new match, new training, plan training every week, recurring training,
       repeat every Tuesday, schedule sessions, season plan, organise a party, meeting, annual meeting,
@@ -280,6 +281,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      replacement for a shift, volunteer can’t come, sustituto para un turno, falla un voluntario,
       a quién le toca lavar, quién lleva las naranjas,
       who washes the jerseys,
       quién trae la comida,

@@ -102,6 +102,8 @@ export default [
     tool: 'clubRoles',
     askInstead: 'administrator',
     words: `
+      hand over the books, give somebody else the website, pasar las cuentas al nuevo tesorero,
+      ceder la web a otra persona, renunciar al cargo,
       new treasurer, appoint, officers, committee, take over from the treasurer, permissions, secretary,
       give somebody access to payments, roles, volunteers, welfare officer, president changes,
       new board, change treasurer, hand over finances, treasurer’s access, who may do what,

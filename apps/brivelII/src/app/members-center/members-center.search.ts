@@ -273,6 +273,7 @@ export default [
     tool: 'membersCenter',
     isHelp: true,
     words: `
+      member forgot to sign, se ha olvidado de firmar,
       who hasn’t filled in the form, incomplete registration, unsigned form, missing answers,
       ask those who have registered already, ask everybody again, form not completed,
       reminder for the form, existing members answer new question,

@@ -88,6 +88,7 @@ export default [
     opens: { appPath: '/app/website/siteSettings' },
     needs: ['isWebmaster'],
     words: `
+      imprint,
       the club’s email address, change the club’s email address, cambiar el correo del club,
       domain, web address, contact form, colours of the website, facebook link,
       dominio, dirección de la web, formulario de contacto, colores de la web,
@@ -103,6 +104,7 @@ export default [
     needs: ['clubAdmin'],
     isAvailable: ({ rights }) => !rights.isWebmaster,
     words: `
+      hide a page of the website,
       website, create a website, first website, webmaster, homepage, page for the club, our webpage,
       build a site, club homepage, website builder, go online, web presence,
       página web, crear la web, primera web, quién lleva la web, hacer una web, página del club,

@@ -58,6 +58,7 @@ export default [
     opens: { appPath: '/app/teamPayments/individuals/-1' },
     needs: ['isTeamManager', 'canManagePayments', 'canManageSectionPayments'],
     words: `
+      automatic payment reminders, stop payment reminders, recordatorios automáticos de pago,
       unpaid, not paid, remind people to pay, chase payments, late payers, overdue, debts, debtors,
       outstanding money, which families owe money, more than a month late, send a reminder, reminders,
       late payments, send reminders, payment reminder, dunning, overdue invoices, missing payments,
@@ -204,6 +205,7 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      mark as not paid, undo mark as paid, marcar como no pagado,
       I want my money,
       quiero mi dinero,
       paid but not attending,
@@ -253,6 +255,7 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      order new balls, pedir balones nuevos,
       hand in a receipt, photograph a receipt, pay a supplier, supplier’s invoice, mileage allowance,
       entregar un recibo, pagar a un proveedor, factura del proveedor,
       pagué el árbitro,
@@ -388,11 +391,23 @@ export default [
     `,
   },
   {
+    name: 'memberReceipt',
+    icon: 'receipt-outline',
+    needs: ['canManagePayments'],
+    isHelp: true,
+    words: `
+      member wants a receipt, member lost his receipt, send a receipt again, receipt for a member,
+      member needs an invoice for the tax office, copy of an invoice,
+      un socio quiere un recibo, recibo para un socio, enviar otra vez un recibo, copia de una factura
+    `,
+  },
+  {
     name: 'donationsReceived',
     icon: 'heart-outline',
     opens: { appPath: '/app/teamPayments/donation/-1' },
     needs: ['canManagePayments'],
     words: `
+      who gave money for the new roof,
       who has donated, record a donation, list of donations, thank a donor, anonymous donation,
       quién ha donado, lista de donaciones, apuntar una donación, dar las gracias a un donante
     `,

@@ -8,6 +8,7 @@ export default [
     tool: 'products',
     askInstead: 'administrator',
     words: `
+      memberships for next season, cuotas de la próxima temporada,
       prices, fees, membership price, change the price, sell a membership, new membership,
       fee for children, family membership, family discount, student price, concessions,
       create a product, sell shirts, what does it cost, season ticket, pass, set the price, new price,

@@ -33,6 +33,9 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    emailReports: see emails i sent; ver los correos enviados
+    memberPapers: certificate of membership; transfer a member to another club; certificado para el colegio
+    clubLists: wifi password; who borrowed the tent; cambiar la cerradura
     endDates: who has no police check yet; medical certificate expires; licencia de entrenador caducada
     endDates: sponsor contract ends; parking permit; certificado de delitos sexuales
     clubLists: who has the key to the hall; assign a locker; change the door code; llave del pabellón
@@ -160,6 +163,7 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    memberReceipt: member wants a receipt; recibo para un socio
     donationsReceived: record a donation; thank a donor; quién ha donado
     clubExpenses: hand in a receipt; pay a supplier; mileage allowance; proveedor
     cancelFine: write off a debt; exempt somebody from the fee
