@@ -31,6 +31,10 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      is my son at training, has my son arrived, ha llegado mi hijo, mi hija está en el entrenamiento,
+      nutrition, lose weight, period cramps, me ha venido la regla,
+      find a substitute coach, who can take training for me, share a room on the trip, buscar sustituto para
+      entrenar, compartir habitación,
       speak with the trainer about my son,
       hablar con la entrenadora de mi hija,
       coach doesn’t play my son,
@@ -156,6 +160,7 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      somebody to play with, buscar compañero para jugar,
       secondhand cleats,
       who took my ball,
       ha perdido un guante,
@@ -211,6 +216,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      an adult writes to me, an adult from the club texts me, coach writes to me at night, someone insults
+      me, un adulto me escribe, el entrenador me escribe por la noche,
       somebody sent me something gross, disgusting picture, sent me something disgusting,
       me ha mandado algo asqueroso,
       somebody from the team bothers me, a boy bothers me,
@@ -310,6 +317,59 @@ export default [
       sent an email to the wrong people,
       take back an email, unsend an email, schedule an email, send an email later, mistake in an email,
       anular un correo, programar un correo, enviar un correo más tarde, error en un correo
+    `,
+  },
+  {
+    name: 'playingTime',
+    icon: 'chatbubbles-outline',
+    opens: { funcName: 'startChat' },
+    isAvailable: ({ rights }) => !rights.isManager,
+    isHelp: true,
+    words: `
+      my son never plays, my daughter is always on the bench, I never play, hardly plays, change coach, want
+      another coach, unhappy with the coach, coach has favourites, coach isn’t fair, disagree with the
+      coach, bad training,
+      mi hijo no juega nunca, mi hija siempre está en el banquillo, nunca juego, cambiar de entrenador, no
+      estoy contento con el entrenador, el entrenador tiene favoritos, no es justo
+    `,
+  },
+  {
+    name: 'equipment',
+    icon: 'football-outline',
+    opens: { appPath: '/app/chats' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
+    isHelp: true,
+    words: `
+      borrow a ball, borrow equipment, borrow a tracksuit, return borrowed equipment, what do I have on
+      loan, equipment on loan, damaged equipment, broken goal, missing ball, missing bibs, we need new
+      balls, reserve cones, who has the bibs, return my kit when I leave,
+      pedir prestado material, devolver material prestado, qué tengo prestado, material roto, faltan
+      balones, faltan petos, necesitamos balones, reservar conos, quién tiene los petos
+    `,
+  },
+  {
+    name: 'childChats',
+    icon: 'chatbubbles-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      read my son’s messages, read my daughter’s chats, who writes to my daughter, limit chats for my son,
+      my son should not chat, switch off chat for my child, my child has no chat, message a child directly,
+      may a coach write to a child, write to a player under 18,
+      leer los mensajes de mi hijo, quién escribe a mi hija, que mi hijo no tenga chat, quitar el chat a mi
+      hija, escribir a un menor, puede el entrenador escribir a un niño
+    `,
+  },
+  {
+    name: 'chatLimits',
+    icon: 'chatbox-ellipses-outline',
+    opens: { appPath: '/app/chats' },
+    isHelp: true,
+    words: `
+      voice message, voice note, call someone, video call, anonymous message, message without my name,
+      translate a message, see who is online, online status, last seen, send my location,
+      mensaje de voz, nota de voz, audio, llamar a alguien, videollamada, mensaje anónimo, traducir un
+      mensaje, quién está en línea, enviar mi ubicación
     `,
   },
 ] satisfies SearchEntry[];

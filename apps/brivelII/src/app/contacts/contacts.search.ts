@@ -22,6 +22,7 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      somebody has died, funeral, apply for a job, ha fallecido un socio,
       coach won’t reply,
       talk to the manager of the club,
       can’t reach the coach,
@@ -71,6 +72,11 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      coach touches me, el entrenador me toca, somebody took a photo of me in the changing room, me han
+      hecho una foto en el vestuario, nobody talks to me, nadie me habla, nadie me pasa el balón, I want to
+      die, I hurt myself, quiero morirme, me hago daño,
+      an adult writes to me, an adult wants to meet me, coach writes to me at night, coach wants me to keep
+      a secret, un adulto me escribe, el entrenador me escribe por la noche, me pide que no lo cuente,
       an older boy bothers my daughter,
       other kids laugh at my son,
       coach humiliates players, trainer is aggressive, my kid doesn’t want to go because of a boy,
@@ -141,6 +147,9 @@ export default [
     words: `
       hall is double booked, doble reserva,
       use the kitchen, changing room code, get into the changing room, código del vestuario,
+      stag party at the club, wedding party at the club,
+      cancel my court, give my court to someone, shower is cold, broken light, lamp is broken, gym, anular
+      la pista, la ducha está fría, no funciona la luz,
       abren los domingos,
       password for internet, can we practice alone on the pitch,
       dejan el campo para un cumple,
@@ -173,6 +182,9 @@ export default [
     isHelp: true,
     words: `
       título de entrenador,
+      police check, background check for coaches, medical certificate expires, certificate runs out, first
+      aid certificate, coaching licence expires, play for two clubs, certificado de delitos sexuales, caduca
+      el certificado, caduca la licencia, jugar en dos clubes,
       note for the teacher,
       tramitar la ficha,
       ficha del jugador,
@@ -200,6 +212,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      referee course, coaching course, become youth coach, curso de árbitro, curso de entrenador,
       hace falta gente,
       puedo ayudar en algo,
       work at the snack bar,
@@ -231,6 +244,9 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      come back after a year, rejoin the club, my daughter wants to come back, volver al club, quiere volver
+      a jugar,
+      take back my cancellation, cancelled by mistake, when does my membership end, anular mi baja,
       change plan, pause for the winter,
       cambiar el tipo de cuota,
       how long is it valid,
@@ -330,6 +346,20 @@ export default [
       email went to spam, invite expired, poke people who did not join, no encuentra el correo,
       insistir a los que faltan,
       get parents on the app
+    `,
+  },
+  {
+    name: 'clubVote',
+    icon: 'hand-left-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
+    isHelp: true,
+    words: `
+      vote at the general meeting, vote for somebody else, proxy vote, can’t come to the meeting but want to
+      vote, propose something for the meeting, put something on the agenda, who can vote, am I allowed to
+      vote,
+      votar en la asamblea, delegar mi voto, votar por otra persona, no puedo ir a la asamblea, proponer
+      algo para la asamblea, quién puede votar
     `,
   },
 ] satisfies SearchEntry[];

@@ -54,6 +54,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      training ends later, el entrenamiento acaba más tarde,
       when do they get back,
       which kit today,
       qué equipación toca hoy,
@@ -105,6 +106,9 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      postpone my answer, answered by mistake, change yes to no, respondí mal, me he equivocado de
+      respuesta,
+      call in sick, I’m healthy again, can come after all, ya estoy bien, al final sí puedo ir,
       doctor’s appointment on Tuesday,
       emily has a cough, we are going to the lake this weekend, I’m still coming, my kid has a playdate,
       hemos tenido un imprevisto, hoy no va que esta cansado, put me on the yes list, no cuenten con
@@ -173,6 +177,7 @@ export default [
     isAvailable: ({ rights }) => !rights.isManager,
     isHelp: true,
     words: `
+      I wasn’t invited to the match, why was I uninvited, no me han convocado,
       did my kid get picked, is tom in the squad,
       voy con el equipo el sábado,
       why wasn’t I picked, did I make the squad,
@@ -489,7 +494,6 @@ export default [
     opens: { appPath: '/app/events' },
     needs: ['isManager'],
     isHelp: true,
-    askInstead: 'coach',
     words: `
       captain, new captain, make somebody captain, captain for the match, change the captain, vice-captain,
       captain’s armband,
@@ -590,6 +594,9 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      let my child go home with a friend, can I go to the match alone, que se vaya con un amigo,
+      stop a parent from driving my child, who may drive my child, nobody else may collect him, que no lo
+      lleve otro padre,
       can my son go home by bus, dad picks up today,
       viene otra persona a por el,
       my sister will get the kids, who is allowed to take my child,
@@ -801,6 +808,7 @@ export default [
     icon: 'shirt-outline',
     tool: 'selectionManager',
     words: `
+      set positions, change a player’s position, who plays where, poner las posiciones,
       squads side by side, all teams of the day, move players between teams, lineup, players,
       todos los equipos del día, mover jugadores entre equipos, alineación, jugadores
     `,
@@ -814,6 +822,59 @@ export default [
     words: `
       upload matches, excel, league fixtures,
       subir partidos, liga
+    `,
+  },
+  {
+    name: 'captain',
+    icon: 'ribbon-outline',
+    opens: { funcName: 'startChat' },
+    isAvailable: ({ rights }) => !rights.isManager,
+    isHelp: true,
+    words: `
+      who is the captain, become captain, stop being captain, new captain, captain’s armband, change my
+      position, play in another position, play as goalkeeper, set positions, who plays in goal, left back,
+      quién es el capitán, ser capitán, dejar de ser capitán, nuevo capitán, brazalete, cambiar de posición,
+      jugar de portero, jugar en otra posición, quién es el portero
+    `,
+  },
+  {
+    name: 'suspension',
+    icon: 'flag-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      walkover, opponent didn’t turn up, referee didn’t come, incomparecencia, el rival no se presentó, no
+      ha venido el árbitro,
+      how long am I banned, how many matches am I suspended, suspended for a red card, yellow card, red
+      card, appeal a red card, appeal a suspension, who is the referee, the referee was wrong, complain
+      about the referee, rate the referee, no referee,
+      tarjeta roja, tarjeta amarilla, cuántos partidos de sanción, estoy sancionado, recurrir una tarjeta,
+      recurrir una sanción, quién arbitra, quién es el árbitro, quejarme del árbitro
+    `,
+  },
+  {
+    name: 'eventFull',
+    icon: 'hourglass-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      waiting list, put me on the waiting list, my place on the waiting list, event is full, team is full,
+      no places left, camp is full, is a place free,
+      lista de espera, apuntarme a la lista de espera, evento completo, no quedan plazas, el equipo está
+      lleno, hay plaza
+    `,
+  },
+  {
+    name: 'duties',
+    icon: 'swap-horizontal-outline',
+    opens: { appPath: '/app/events' },
+    isHelp: true,
+    words: `
+      swap my duty, swap my shift, can’t do my shift, who has duty, whose turn is it, bar duty, canteen
+      duty, exempt from duties, excused from duty, do I have to do a shift, who washes the kit, whose turn
+      to wash the shirts, somebody else does my duty, list of duties,
+      cambiar mi turno, turno de barra, no puedo hacer mi turno, a quién le toca, me toca la barra, librarme
+      del turno, exento de turnos, quién lava las camisetas, quién hace mi turno
     `,
   },
 ] satisfies SearchEntry[];

@@ -22,6 +22,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      I am trans, new first name, soy trans,
       changed houses,
       cambio de casa, hemos cambiado de casa,
       poner bien mi apellido,
@@ -52,6 +53,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      who is allowed to see my child’s data, quién ve los datos de mi hija,
       is my phone private,
       do others see my phone number,
       mi dirección es privada,
@@ -136,6 +138,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I don’t want my parents to see this, hide this from my parents, que no lo vean mis padres,
       does my dad see my messages,
       que no lean mis chats,
       my mom sees everything,
@@ -276,6 +279,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
+      play in a higher team on Sunday, change training day, change team without my parents,
       other training group, my son is too old for u10,
       pasar al equipo de arriba,
       not happy in this team can she switch,
@@ -317,6 +321,7 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      stop being coach, I stop coaching, dejar de ser entrenador,
       stop playing for the second team,
       ya no juego en este equipo,
       I was taken off the team, they removed me from the team,
@@ -335,6 +340,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      I have no team, waiting for a team,
       no estoy en ningún equipo,
       I can’t see my son, no games showing,
       no me sale nada, no tengo nada en el calendario,
@@ -513,6 +519,31 @@ export default [
       signed up twice, registered two times, there are two of him, double entries, two cards of one person,
       he has two profiles, apuntado dos veces, hay dos iguales, registrado dos veces, sale dos veces,
       double, duplicate, twice, merge, same person, duplicado, dos veces, unir
+    `,
+  },
+  {
+    name: 'myData',
+    icon: 'document-text-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.clubAdmin,
+    isHelp: true,
+    words: `
+      download my data, copy of my data, export my data, delete my data, right to be forgotten, gdpr
+      request, who has my data,
+      descargar mis datos, copia de mis datos, borrar mis datos, derecho al olvido, quién tiene mis datos
+    `,
+  },
+  {
+    name: 'playersPhotos',
+    icon: 'camera-outline',
+    opens: { appPath: '/app/contacts' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      who may be photographed, who can be in photos, photo permission list, photo permissions of my players,
+      which children may not be in pictures, who said no to photos,
+      quién no puede salir en fotos, a quién puedo hacer fotos, permisos de fotos de los jugadores, quién ha
+      dicho que no a las fotos
     `,
   },
 ] satisfies SearchEntry[];

@@ -184,6 +184,8 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      change my shirt number, swap shirt numbers, which numbers are free, which shirt number can I have, new
+      shirt number, cambiar mi dorsal, qué dorsales están libres,
       shirt numbers, shirt number of a player, squad numbers, number on the shirt,
       dorsales, dorsal, número de la camiseta,
       give out squad numbers, two players with number 7, who is number 10, jersey number,

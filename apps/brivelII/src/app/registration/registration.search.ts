@@ -6,6 +6,7 @@ export default [
     icon: 'document-text-outline',
     opens: { funcName: 'registrationForm' },
     words: `
+      vaccination, panic attack, anxiety, ansiedad, ataque de pánico,
       he has a heart condition,
       where do I write the allergy,
       dónde pongo la alergia,

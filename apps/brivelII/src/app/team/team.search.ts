@@ -129,4 +129,30 @@ export default [
       ascenso, descenso
     `,
   },
+  {
+    name: 'tryOut',
+    icon: 'football-outline',
+    opens: { appPath: '/app/club/teams' },
+    isAvailable: ({ rights }) => !rights.isManager,
+    isHelp: true,
+    words: `
+      trial training, try another sport, join the club, find a team, start playing, which team suits me,
+      start a new team, is there a team for me, come to a trial, training for adults,
+      entrenamiento de prueba, probar otro deporte, apuntarme a un equipo, buscar equipo, empezar a jugar,
+      hay un equipo para mí, crear un equipo
+    `,
+  },
+  {
+    name: 'personalRecords',
+    icon: 'trophy-outline',
+    opens: { funcName: 'startChat' },
+    isHelp: true,
+    words: `
+      my ranking, personal best, club record, my times, belt exam, next belt, grade, grading, challenge
+      someone, tennis ladder, box league, handicap, medal, trophy, certificate of a belt, swimming times,
+      test results,
+      mi ranking, mejor marca, marca personal, récord del club, mis tiempos, examen de cinturón, próximo
+      cinturón, retar a alguien, hándicap, medalla, trofeo
+    `,
+  },
 ] satisfies SearchEntry[];

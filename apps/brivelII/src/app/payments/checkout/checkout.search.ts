@@ -7,6 +7,8 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      season ticket, extend my pass, renew my membership, order a shirt, abono de temporada, renovar el
+      abono, pedir una camiseta,
       pay the match fee,
       pagar el partido,
       pay the invoice,
@@ -132,6 +134,8 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      change the payment date, I don’t have money for the trip, cambiar la fecha de pago, no tengo dinero
+      para el viaje,
       can you give me a discount,
       me pueden hacer un descuento,
       can’t afford camp,
@@ -233,6 +237,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      money for the coach’s present, collect for a gift, bote para el regalo del entrenador,
       dad and I each pay,
       mitad y mitad, two parents one bill,
       entre los dos padres,
@@ -261,23 +266,11 @@ export default [
       wrong size, jersey is ripped,
       no me ha llegado la camiseta, la chaqueta no me vale, pedí la talla equivocada,
       change the size, shirt size, jersey size, wrong size, swap shirt size, exchange a shirt, return a
-      hoodie, too small, too big, cancel an order, where is my order, when do I get my shirt, new shirt
-      number, lost my jersey,
+      hoodie, too small, too big, cancel an order, where is my order, when do I get my shirt,
+      lost my jersey,
       talla, cambiar la talla, talla equivocada, talla de la camiseta, cambiar una camiseta, devolver
       una sudadera, me queda pequeña, me queda grande, anular un pedido, dónde está mi pedido, cuándo
       llega la camiseta
-    `,
-  },
-  {
-    name: 'passOnTicket',
-    icon: 'ticket-outline',
-    opens: { appPath: '/app/contacts/contactAdmins' },
-    isHelp: true,
-    words: `
-      pass on my ticket, give my ticket to a friend, give my ticket away, transfer my ticket, sell my ticket,
-      can’t use my ticket, change the name on a ticket,
-      pasar mi entrada, dar mi entrada a un amigo, regalar mi entrada, vender mi entrada,
-      cambiar el nombre de la entrada
     `,
   },
   {
@@ -307,6 +300,23 @@ export default [
       entradas para la cena, entrada para el baile, fiesta, campamento, entrada para un amigo,
       reservar plaza, apuntarse a un viaje, comprar entrada, entrada, excursión, pagar la excursión,
       llevar a un amigo, asientos
+    `,
+  },
+  {
+    name: 'passOnTicket',
+    icon: 'gift-outline',
+    opens: { appPath: '/app/contacts/contactAdmins' },
+    isAvailable: ({ rights }) => !rights.canManagePayments,
+    isHelp: true,
+    words: `
+      can’t use my ticket, give my ticket away, pass on my ticket, pasar mi entrada,
+      give my ticket to a friend, give away a ticket, sell my ticket, somebody else uses my ticket, change
+      the name on a ticket, swap my ticket, swap my seat, lost my ticket, where is my ticket, give my pass
+      to my brother, pass on my membership, transfer my ticket, transfer my membership to somebody, return a
+      ticket,
+      regalar mi entrada, dar mi entrada a un amigo, vender mi entrada, cambiar el nombre de la entrada,
+      cambiar mi asiento, he perdido la entrada, dónde está mi entrada, pasar mi abono a mi hermano, dejar
+      mi abono, devolver una entrada
     `,
   },
 ] satisfies SearchEntry[];

@@ -223,6 +223,10 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    playersPhotos: who may be photographed; quién no puede salir en fotos
+    childChats: message a child directly; escribir a un menor
+    suspension: walkover; incomparecencia
+    leaveTeam: stop being coach; dejar de ser entrenador
     birthdays: birthday; whose birthday is it this week; quién cumple años hoy
     playerMedical: allergies of my team; emergency contacts list; alergias equipo
     chargePlayers: collect money for trip
@@ -313,6 +317,20 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    passOnTicket: lost my ticket; regalar mi entrada; give my pass to my brother
+    captain: who is the captain; play as goalkeeper; quién es el capitán
+    suspension: how long am I banned; appeal a red card; recurrir una sanción; who is the referee
+    duties: swap my duty; exempt from duties; cambiar mi turno
+    equipment: return borrowed equipment; what do I have on loan; devolver material
+    personalRecords: belt exam; my ranking; mejor marca
+    clubVote: vote at the general meeting; delegar mi voto
+    chatLimits: voice message; translate a message; videollamada
+    clubPapers: medical certificate expires; police check; caduca la licencia
+    worries: coach touches me; el entrenador me toca; I want to die; quiero morirme
+    worries: coach writes to me at night; an adult writes to me; un adulto me escribe
+    myData: download my data; borrar mis datos
+    clubhouse: door code; shower is cold; give my court to someone
+    myPayments: season ticket; renovar el abono; fine; multa
     answerEvent: im not playing saturday; not free on sunday; no voy el jueves
     phoneCalendar: get the games on my calendar
     muteChat: get out of the group chat
@@ -416,10 +434,15 @@ const phrases = {
     instalments or myPayments or payLater: monthly payment of membership; pay membership monthly
     instalments or myPayments or payLater: pagar la cuota mes a mes
     chats or findMessage: coach’s message about the tour; find message
-    teams or whoRunsClub: find a team that fits me
+    teams or whoRunsClub or tryOut: find a team that fits me
     joinWithCode or teams: join another team; apuntarme a otro equipo
   `,
   parent: `
+    playingTime: my son never plays; change coach; mi hija siempre está en el banquillo
+    eventFull: waiting list; lista de espera
+    childChats: read my son’s messages; my son should not chat; quién escribe a mi hija
+    collectChild: stop a parent from driving my child; let my child go home with a friend
+    tryOut: trial training; entrenamiento de prueba
     whoRunsClub: coach won’t reply; can’t reach the coach
     splitBill: my ex should pay too; two kids one bill
     lifts: no tenemos coche el domingo; quien puede llevar a mi hijo el sabado

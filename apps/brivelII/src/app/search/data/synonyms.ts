@@ -92,7 +92,7 @@ tax, taxes, vat, iva, impuesto, impuestos
 accountant, accounting, bookkeeping, accounts department, contable, contabilidad, gestoría
 income, revenue, earnings, takings, ingresos
 donation, donations, donate, donativo, donar, donación, donaciones
-fine, fines, penalty, multa, multas, multar, sanción, fined
+fine, fines, penalty, multa, multas, multar, fined
 shirt, shirts, jersey, jerseys, kit, kits, clothing, clothes, jacket, jackets, hoodie, hoodies, merchandise, merch, uniform, camiseta, camisetas, ropa, equipación, chaqueta, chaquetas, sudadera, sudaderas, chándal, shorts, socks, tracksuit, coat, sweater, sweatshirt, abrigo, pantalón, medias
 shop, store, tienda
 order, orders, pedido, pedidos
