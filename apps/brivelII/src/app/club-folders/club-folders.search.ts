@@ -8,6 +8,8 @@ export default [
     opens: { funcName: 'clubDocuments' },
     isAvailable: ({ club, rights }) => !!club.clientSettings?.customise?.clubDocuments || rights.clubAdmin,
     words: `
+      change who can see a folder, delete a folder, restore a deleted document,
+      cambiar quién ve una carpeta, recuperar un documento,
       find old documents, delete a document, letterhead, buscar documentos antiguos, papel con membrete,
       bylaws,
       code of conduct, team handbook,

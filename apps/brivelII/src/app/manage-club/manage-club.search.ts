@@ -176,7 +176,7 @@ export default [
     tool: 'widgets',
     askInstead: 'administrator',
     words: `
-      api key, webhook, clave api,
+      webhook,
       embed calendar, iframe, fixtures on another website,
       incrustar calendario, partidos en otra web,
       embed on our website, wordpress, api, rss, put the calendar on our website, show results on another site, poner el calendario en nuestra web, insertar en la web

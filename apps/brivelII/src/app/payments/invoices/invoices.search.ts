@@ -205,6 +205,7 @@ export default [
     isHelp: true,
     askInstead: 'treasurer',
     words: `
+      return a donation, devolver una donación,
       mark as not paid, undo mark as paid, marcar como no pagado,
       I want my money,
       quiero mi dinero,

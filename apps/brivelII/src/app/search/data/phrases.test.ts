@@ -33,6 +33,7 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    documents: change who can see a folder; cambiar quién ve una carpeta
     emailReports: see emails i sent; ver los correos enviados
     memberPapers: certificate of membership; transfer a member to another club; certificado para el colegio
     clubLists: wifi password; who borrowed the tent; cambiar la cerradura
