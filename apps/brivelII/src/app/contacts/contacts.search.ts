@@ -23,7 +23,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
       somebody has died, funeral, apply for a job, ha fallecido un socio,
-      caretaker, cleaner, conserje,
+      caretaker, conserje,
       coach won’t reply,
       talk to the manager of the club,
       can’t reach the coach,
