@@ -271,8 +271,8 @@ function findWebmasterId(world: World, club: string): number {
 const runningDrawings = new WeakMap<World, Map<string, Promise<void>>>();
 
 /**
- * Draws a page again if it may be outdated: something in the club has changed, a new day has begun, or the server has
- * restarted.
+ * Draws a page again if it may be outdated: something in the club has changed, a new day has begun, a featured story has
+ * expired, or the server has restarted.
  */
 async function updatePage(world: World, club: string, site: Site, url: string): Promise<void> {
   const published = publishedSite(world, club);
@@ -280,7 +280,10 @@ async function updatePage(world: World, club: string, site: Site, url: string): 
   // The page of a match shows the selected players. So it is outdated if a manager has changed the event since.
   const eventEditedAt = findEventByUrl(world, club, url)?.editedDate ?? 0;
   const startOfToday = +DateTime.now().setZone(timezone).startOf('day');
-  const lastChangedAt = Math.max(clubEditedAt, eventEditedAt, startOfToday);
+  const pastExpiries = [...site.features.values()]
+    .map(({ expiry }) => expiry)
+    .filter((expiry) => expiry <= Date.now());
+  const lastChangedAt = Math.max(clubEditedAt, eventEditedAt, startOfToday, ...pastExpiries);
   if (published.isPageOutdated(url, lastChangedAt) && canDrawPage(world, club, site, url)) {
     const areSharedPartsDrawn = published.hasFile('partials/menu.ejs');
     const route = formatRenderTarget({ page: url, partials: [], noPartials: areSharedPartsDrawn });

@@ -545,6 +545,30 @@ it('hides an event’s page from visitors after the event is deleted or the club
   expect(await get(`/sites/saltmarsh/${url}`)).toBe(404);
 });
 
+it('draws the home page again as soon as a featured story has expired', async () => {
+  vi.useFakeTimers({ toFake: ['Date'], now: new Date().setHours(12, 0, 0) });
+  onTestFinished(() => void vi.useRealTimers());
+  const { world, get, ask } = await setUp();
+  const render = vi.spyOn(rendererOf(world), 'render').mockResolvedValue(undefined);
+  const [activated, expiry] = [Date.now(), Date.now() + MINUTE_MS];
+  const websiteFeature = {
+    websiteFeatureId: -1,
+    title: 'Closed today',
+    pageUrl: 'closed',
+    activated,
+    expiry,
+  };
+  await ask(gwen, 'requestFeature', { websiteFeature });
+  vi.setSystemTime(expiry - 2000);
+  publishedSite(world, 'saltmarsh').storeFiles([{ outputFilename: 'index.ejs', content: 'Home' }]);
+  vi.setSystemTime(expiry - 1000);
+  await get('/sites/saltmarsh');
+  expect(render).not.toHaveBeenCalled();
+  vi.setSystemTime(expiry);
+  await get('/sites/saltmarsh');
+  expect(render).toHaveBeenCalledOnce();
+});
+
 it('keeps a page locked only while the person who locked it may still save it', async () => {
   const { world, hashOf, files, ask } = await setUp();
   const { userAccountId } = world.personNamed('Maëlle Kowalczyk');
