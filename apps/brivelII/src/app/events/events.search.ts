@@ -367,6 +367,8 @@ export default [
       change time, change date, change place, new time, move match, move training, postpone,
       complaint about the time, cambiar hora, cambiar fecha, cambiar sitio, hora mal, mover partido, aplazar,
       different pitch on Friday, other hall this week, change the pitch for one match,
+      swap training times, change all trainings at once, change every training, new training time from next week,
+      cambiar todos los entrenamientos, intercambiar los horarios de entrenamiento,
       new date for the party, ahora jugamos en casa, entreno dentro,
       wrong address for the match,
       change the venue of training,

@@ -254,7 +254,7 @@ const phrases = {
     addGuest or pickTeam: necesito un sustituto
     changeEvent: move match to sunday; change kick off time; cambiar la hora del partido; reschedule a game
     changeEvent: new time; wrong venue; cambiar de día el partido; edit event; match postponed to sunday
-    changeEvent: change location of match
+    changeEvent: change location of match; swap training times; change all trainings at once
     cancelEvent: ground closed; the hall is closed for two weeks; campo cerrado
     cancelEvent: cancel training; call off the match; suspender el partido; pitch is waterlogged
     enterResult: enter the score; who scored; add goals; poner el resultado; man of the match; goals
