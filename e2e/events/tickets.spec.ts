@@ -93,6 +93,34 @@ test.describe('an administrator', () => {
     await expect(form.getByText('Guest session', { exact: true })).toBeVisible();
   });
 
+  test('replaces the number of places of a training session by typing, and changes it with the arrows', async ({
+    page,
+    server,
+  }, { project }) => {
+    test.skip(project.name === 'phone', 'Phones show no arrows');
+    const training = [...eventsOf(server.world)('saltmarsh').values()].find(
+      ({ eventType, startDate, cancelledDate }) =>
+        eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
+    );
+    await page.goto(`/app/events/open/${training?.eventFixtureId}`);
+    await page.getByRole('button', { name: 'More options' }).click();
+    await page.getByText('Edit event', { exact: true }).click();
+    const form = page.locator('app-edit-event');
+    await form.getByText('Limited places', { exact: true }).click();
+    const places = form.getByRole('spinbutton', { name: 'Places', exact: true });
+    await expect(places).toHaveValue('20');
+    const { width = 0, height = 0 } = (await places.boundingBox()) ?? {};
+    await places.click({ position: { x: width - 5, y: height / 2 - 4 } });
+    await expect(places).toHaveValue('21');
+    // If the browser missed the end of the click, the number would rise by itself.
+    await page.waitForTimeout(1000);
+    await expect(places).toHaveValue('21');
+    await form.getByLabel('Title').click();
+    await places.click({ position: { x: 2, y: height / 2 } });
+    await page.keyboard.type('12');
+    await expect(places).toHaveValue('12');
+  });
+
   test('sees how much people have paid for a ball before she deletes it', async ({ page, server }) => {
     const events = eventsOf(server.world)('saltmarsh');
     const { eventFixtureId } = [...events.values()].find(({ title }) => title === 'Winter ball')!;

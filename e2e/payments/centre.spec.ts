@@ -269,6 +269,26 @@ test('a treasurer who excludes a section no longer sees its match fees', async (
   await expect(juniors).toHaveCount(0);
 });
 
+test('a treasurer reminds everybody who owes match fees, although one member is selected in another table', async ({
+  page,
+}, { project }) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/memberships');
+  await page.locator('app-club-sections').getByRole('button', { name: 'Show', exact: true }).click();
+  const memberships = page.locator('app-centre-memberships');
+  await memberships.locator('tbody').getByRole('checkbox').first().check();
+  await page.locator('ion-segment-button', { hasText: 'Match fees & tickets' }).click();
+  const fees = page.locator('app-match-fee-tickets');
+  await fees.getByRole('button', { name: 'Show the whole season', exact: true }).click();
+  await expect(fees.getByText('Men’s 1sts').first()).toBeAttached();
+  await page.getByRole('button', { name: 'Message them', exact: true }).click();
+  await expect(
+    page
+      .locator('app-push-notifications')
+      .getByText('Everybody with payments due for the events in the table.'),
+  ).toBeVisible();
+});
+
 test('a treasurer who came from home is asked before the back button discards a reminder', async ({ page }, {
   project,
 }) => {

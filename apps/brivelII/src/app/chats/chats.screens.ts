@@ -75,7 +75,7 @@ export type AdminSource = 'membersCenter' | 'paymentsCenter' | 'chasePayments';
  */
 export const broadcastPane: PageLoader<
   BroadcastInputs & {
-    /** The members who receive the message as long as no row of the table is selected. */
+    /** The members who receive the message, in place of those that are selected in a table. */
     userAccountsIds?: number[];
     /** True if the pane deletes the selected members instead of writing to them. */
     isMassDelete?: boolean;

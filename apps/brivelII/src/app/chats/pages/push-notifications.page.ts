@@ -154,7 +154,7 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   readonly forDonations = input<boolean>();
   /** Which table or page has opened this one. */
   readonly adminSource = input<AdminSource>();
-  /** The members who get the message while no row of the table is selected. */
+  /** The members who get the message, in place of those that are selected in a table. */
   readonly userAccountsIds = input<number[]>();
   /** True if this page deletes the members that are selected in the table, instead of writing to them. */
   readonly isMassDelete = input<boolean>();
@@ -348,7 +348,9 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   private membersSelectedInTable(): Contact[] {
-    return this.usesTableSelection() ? this.selectedInTable() : [];
+    // Another table can still have a selection.
+    const usesSelection = this.usesTableSelection() && !this.userAccountsIds();
+    return usesSelection ? this.selectedInTable() : [];
   }
 
   /** Removes the files when the page is closed, so that they aren't sent with the next message. */

@@ -11,6 +11,7 @@ import {
 } from '@angular/core';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -30,7 +31,7 @@ export type StatOutcome = MatchStatistic | 'delete' | undefined;
 /** The form for something that happened in a match, such as a goal. */
 @Component({
   selector: 'app-new-edit-stat',
-  imports: [ionic, TranslatePipe, UserImageComponent],
+  imports: [ionic, SelectTextDirective, TranslatePipe, UserImageComponent],
   templateUrl: './new-edit-stat.component.html',
   styleUrl: './new-edit-stat.component.css',
 })

@@ -6,6 +6,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { MoreInfoService } from '@app/shared/data/more-info.service';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -39,7 +40,7 @@ const NO_DEADLINE = -1;
  */
 @Component({
   selector: 'app-event-settings',
-  imports: [ionic, DateTimePipe, ModalHeadComponent, TranslatePipe],
+  imports: [ionic, DateTimePipe, ModalHeadComponent, SelectTextDirective, TranslatePipe],
   templateUrl: './event-settings.page.html',
   styleUrl: './event-settings.page.css',
 })

@@ -12,6 +12,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { EventCardComponent } from '@app/shared/components/event-card.component';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
 import { TutorialOpenerService } from '@app/shared/data/tutorial-opener.service';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
@@ -85,6 +86,7 @@ const teamNameIn = ({ value, sndValue = '' }: ImportCell = { value: '' }) => `${
     EventCardComponent,
     EventItemComponent,
     SafePipe,
+    SelectTextDirective,
     StandardHeaderComponent,
     TranslatePipe,
   ],

@@ -4,7 +4,7 @@ import { booleanAttribute, Directive, input } from '@angular/core';
 @Directive({
   selector: '[appSelectText]',
   host: {
-    '(mousedown)': 'rememberFocus($event)',
+    '(mousedown)': 'rememberField($event)',
     '(focusin)': 'selectText($event)',
     '(mouseup)': 'keepSelection($event)',
   },
@@ -13,9 +13,11 @@ export class SelectTextDirective {
   /** False if typing should add to the content instead. */
   readonly appSelectText = input(true, { transform: booleanAttribute });
   private hadFocusBeforeTap = false;
+  private valueBeforeTap?: string;
 
-  protected rememberFocus({ target }: MouseEvent): void {
+  protected rememberField({ target }: MouseEvent): void {
     this.hadFocusBeforeTap = target === document.activeElement;
+    this.valueBeforeTap = valueOf(target);
   }
 
   protected selectText({ target }: FocusEvent): void {
@@ -26,8 +28,12 @@ export class SelectTextDirective {
 
   /** Safari would drop the selection at the end of the tap that has brought the focus. */
   protected keepSelection(tapEnd: MouseEvent): void {
-    if (this.appSelectText() && !this.hadFocusBeforeTap) {
+    // The small arrows of a number field change it until the browser notices that the mouse was released.
+    const hasUsedArrows = valueOf(tapEnd.target) !== this.valueBeforeTap;
+    if (this.appSelectText() && !this.hadFocusBeforeTap && !hasUsedArrows) {
       tapEnd.preventDefault();
     }
   }
 }
+
+const valueOf = (field: EventTarget | null) => (field instanceof HTMLInputElement ? field.value : undefined);

@@ -6,6 +6,7 @@ import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService } from '@app/shared/modal.service';
@@ -25,7 +26,7 @@ const MIN_MONTHLY_LIMIT = 30;
 /** The first step to set up monthly payments: the officer who answers questions, the limit and the sections. */
 @Component({
   selector: 'app-auto-pay-setup',
-  imports: [ionic, ModalHeadComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [ionic, ModalHeadComponent, MoneyPipe, SelectTextDirective, TranslatePipe, UserImageComponent],
   template: `
     <app-modal-head [title]="'autoPay.setUp.title' | translate" />
     <ion-content>
@@ -62,6 +63,7 @@ const MIN_MONTHLY_LIMIT = 30;
         <h2 class="head">{{ 'autoPay.setUp.limit' | translate }}</h2>
         <p>{{ 'autoPay.setUp.limitText' | translate }}</p>
         <ion-input
+          appSelectText
           type="number"
           inputmode="decimal"
           labelPlacement="stacked"

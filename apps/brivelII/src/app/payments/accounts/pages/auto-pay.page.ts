@@ -5,6 +5,7 @@ import { MoneyPipe } from '@app/platform/pipes/money.pipe';
 import { DependantInEventComponent } from '@app/shared/components/dependant-in-event.component';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -21,7 +22,14 @@ const MIN_MONTHLY_LIMIT = 30;
 /** Asks a user to agree to the club's monthly payments, or lets an administrator change those of a member. */
 @Component({
   selector: 'app-auto-pay',
-  imports: [ionic, ModalHeadComponent, DependantInEventComponent, MoneyPipe, TranslatePipe],
+  imports: [
+    ionic,
+    DependantInEventComponent,
+    ModalHeadComponent,
+    MoneyPipe,
+    SelectTextDirective,
+    TranslatePipe,
+  ],
   templateUrl: './auto-pay.page.html',
 })
 export class AutoPayModalComponent extends ModalScreen<true> {

@@ -6,6 +6,7 @@ import { XeroApiService } from '@app/payments/accounts/data/xero-api.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { ClubService, noClub } from '@app/session/data/club.service';
 import { currencySymbol } from '@app/shared/data/texts';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import type { EventFixture } from '@common/wire/events';
@@ -42,7 +43,14 @@ const COUNTER_MIN_LENGTH = 250;
 /** The form for a product's type, name, pictures and season. At first, it shows the product in `ProductFormService`. */
 @Component({
   selector: 'app-detail-fields',
-  imports: [ionic, ExplainComponent, ProductImagesComponent, ReactiveFormsModule, TranslatePipe],
+  imports: [
+    ionic,
+    ExplainComponent,
+    ProductImagesComponent,
+    ReactiveFormsModule,
+    SelectTextDirective,
+    TranslatePipe,
+  ],
   templateUrl: './detail-fields.component.html',
   styleUrls: ['../pages/product-steps.css', './fields.css'],
 })

@@ -3,6 +3,7 @@ import { LoaderService } from '@app/platform/data/loader.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { NumberInputComponent } from '@app/shared/components/number-input.component';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
@@ -16,7 +17,7 @@ const DEFAULT_LIMITS = { limit: 30, days: 60 };
 /** Sets how much members can defer, and for how many days. */
 @Component({
   selector: 'app-deferred-limits-modal',
-  imports: [ionic, ModalHeadComponent, NumberInputComponent, TranslatePipe],
+  imports: [ionic, ModalHeadComponent, NumberInputComponent, SelectTextDirective, TranslatePipe],
   template: `
     <app-modal-head [title]="'deferred.limits' | translate" />
     <ion-content>
@@ -32,6 +33,7 @@ const DEFAULT_LIMITS = { limit: 30, days: 60 };
           />
         </div>
         <ion-input
+          appSelectText
           type="number"
           inputmode="numeric"
           min="1"

@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, signal } from '@angular/core';
+import { SelectTextDirective } from '@app/shared/directives/select-text.directive';
 import { ionic } from '@app/shared/ionic';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Product } from '@common/wire/payments/products';
@@ -14,7 +15,7 @@ type JoinLimit = 'minJoinTeams' | 'maxJoinTeams';
 /** The page of the product editor for the teams: those that can buy the product, and those that a buyer joins. */
 @Component({
   selector: 'app-product-teams',
-  imports: [ionic, ExplainComponent, StepHeaderComponent, TranslatePipe],
+  imports: [ionic, ExplainComponent, SelectTextDirective, StepHeaderComponent, TranslatePipe],
   templateUrl: './product-teams.page.html',
   styleUrl: './product-steps.css',
 })
