@@ -40,6 +40,7 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      player passes,
       certificate of membership, member needs a letter for school, confirmation for an employer,
       print certificates for the children, transfer a member to another club, player pass, player licence,
       registration with the federation, insurance number, transfer papers,
@@ -54,6 +55,7 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      renew the lease, deadline for the tax return, renovar el alquiler,
       police check, background check, criminal record check, medical certificate, who has no certificate,
       certificate expires, coaching licence expires, renew a licence, contract ends, sponsor contract ends,
       insurance runs out, parking permit, permit for an event, remind me of a date,
@@ -68,6 +70,7 @@ export default [
     needs: ['clubAdmin'],
     isHelp: true,
     words: `
+      get the projector back, remind people to return the jerseys, que devuelvan las camisetas,
       is the bar open, está abierto el bar, collect the keys,
       new lock, wifi password, who borrowed the tent, return the tent, changing room code, use the kitchen,
       cambiar la cerradura, contraseña del wifi, quién tiene la carpa, código del vestuario, horario del local,

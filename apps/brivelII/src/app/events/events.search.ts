@@ -286,6 +286,7 @@ export default [
     isHelp: true,
     askInstead: 'administrator',
     words: `
+      cleaning rota, turno de limpieza,
       replacement for a shift, volunteer can’t come, sustituto para un turno, falla un voluntario,
       a quién le toca lavar, quién lleva las naranjas,
       who washes the jerseys,
@@ -872,6 +873,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      cancel my shift, cleaning rota, turno de limpieza,
       swap my duty, swap my shift, can’t do my shift, who has duty, whose turn is it, bar duty, canteen
       duty, exempt from duties, excused from duty, do I have to do a shift, who washes the kit, whose turn
       to wash the shirts, somebody else does my duty, list of duties,

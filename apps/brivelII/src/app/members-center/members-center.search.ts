@@ -224,6 +224,7 @@ export default [
     opens: { funcName: 'waitingRoom' },
     needs: ['canManageMembers'],
     words: `
+      stop new members, close registration, club is full, cerrar las inscripciones, no admitir más socios,
       who wants to join, join requests, new applicants, let people in, accept new members, approve,
       applications, decline somebody, pending registrations, approve people, pending requests,
       new applications, accept somebody, accept players, waiting list, applicants, confirm new members,

@@ -317,6 +317,7 @@ export default [
     needs: ['canManagePayments', 'canManageSectionPayments'],
     isHelp: true,
     words: `
+      take back a discount, quitar un descuento,
       extend the deadline for payment, ampliar el plazo de pago,
       family can’t afford it, half the price, discount for a member, reduce an invoice, hardship,
       more time to pay, part payment, change the amount, credit note, arrangement, payment extension,

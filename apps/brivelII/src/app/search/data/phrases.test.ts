@@ -33,6 +33,8 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    endDates: renew the lease; renovar el alquiler
+    waitingRoom: close registration; no admitir más socios
     documents: change who can see a folder; cambiar quién ve una carpeta
     emailReports: see emails i sent; ver los correos enviados
     memberPapers: certificate of membership; transfer a member to another club; certificado para el colegio
