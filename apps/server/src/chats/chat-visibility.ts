@@ -1,6 +1,6 @@
 import { isInConversation, wasMemberWhenSent } from '@common/conversations';
 import { canReach, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
-import { isInvitedPerson } from '../sign-up/accounts';
+import { isInvitedPerson, needsGuardian } from '../sign-up/accounts';
 import type { World } from '../world';
 import type { ChatGuardians } from './chat-guardians';
 import {
@@ -21,14 +21,26 @@ export class ChatVisibility {
 
   /**
    * Whether somebody can’t open a conversation yet. All conversations are closed until people confirm the address to
-   * which the club sent their invitation. Groups are also closed until the club accepts them as members.
+   * which the club sent their invitation. Groups and chats with other people’s children are also closed until the club
+   * accepts them as members. So whoever is put back into the waiting room can’t go on writing to a child.
    */
-  isClosedFor({ record, club }: Chat, userId: number): boolean {
-    const member = this.world.membership(club, userId);
+  isClosedFor(chat: Chat, userId: number): boolean {
+    const member = this.world.membership(chat.club, userId);
     if (!member) return false;
+    if (!isInvitedPerson(this.world, member)) return true;
 
-    const isGroup = record.conversationType !== 'Standard';
-    return !isInvitedPerson(this.world, member) || (isGroup && !!member.waiting);
+    const isGroup = chat.record.conversationType !== 'Standard';
+    return !!member.waiting && (isGroup || this.isWithChildOfOthers(chat, userId));
+  }
+
+  private isWithChildOfOthers(chat: Chat, userId: number): boolean {
+    return writersOf(chat).some(({ userAccountId }) => {
+      const person = this.world.personIn(chat.club, userAccountId);
+      const isByChoice = hasChosenMembers(chat);
+      const guardianIds = this.guardians.guardianIdsReadingAlong(chat.club, userAccountId, { isByChoice });
+      const isChild = guardianIds.length > 0 || (!!person && needsGuardian(person));
+      return isChild && userAccountId !== userId && !guardianIds.includes(userId);
+    });
   }
 
   /** Whether somebody has blocked everybody else who takes part in this conversation. */

@@ -173,6 +173,34 @@ it.each([
   expect(hasReceived('Grace Park', SECRET)).toBe(true);
 });
 
+it('a man whom the club has put back into the waiting room can’t go on writing to a child, but to an officer', async () => {
+  const { world, id, openChat, write, hasReceived } = setUp();
+  const chat = await openChat(adult, 'Sami Haddad');
+  await write(adult, chat, 'Nice goal');
+  const officerChat = await openChat(administrator, adult);
+  const member = world.membership('saltmarsh', id(adult))!;
+  member.waiting = { since: Date.now(), teamId: 0, message: '' };
+  await expect(write(adult, chat)).rejects.toThrow('can’t find');
+  expect(hasReceived('Sami Haddad', SECRET)).toBe(false);
+  await write(adult, officerChat, 'Why?');
+  expect(hasReceived(administrator, 'Why?')).toBe(true);
+
+  delete member.waiting;
+  await write(adult, chat, 'Sorry');
+  expect(hasReceived('Sami Haddad', 'Sorry')).toBe(true);
+});
+
+it('a family that waits to be accepted reads together what a coach writes to the child', async () => {
+  const { world, id, openChat, write, hasReceived } = setUp();
+  const chat = await openChat(coach, 'Sami Haddad');
+  for (const name of ['Sami Haddad', 'Noor Haddad']) {
+    world.membership('saltmarsh', id(name))!.waiting = { since: Date.now(), teamId: 0, message: '' };
+  }
+  await write(coach, chat, 'See you on Sunday');
+  expect(hasReceived('Sami Haddad', 'See you on Sunday')).toBe(true);
+  expect(hasReceived('Noor Haddad', 'See you on Sunday')).toBe(true);
+});
+
 it('a mother reads what a coach has written to her son and then deleted, but not in the chat of a team', async () => {
   const { world, ask, openChat, startGroup, comment } = setUp();
   const teamId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
