@@ -31,6 +31,7 @@ export default [
     icon: 'chatbox-ellipses-outline',
     opens: { funcName: 'startChat' },
     words: `
+      message only the coach, escribir solo al entrenador,
       is my son at training, has my son arrived, ha llegado mi hijo, mi hija está en el entrenamiento,
       nutrition, lose weight, period cramps, me ha venido la regla,
       find a substitute coach, who can take training for me, share a room on the trip, buscar sustituto para

@@ -22,6 +22,7 @@ export default [
     icon: 'ribbon-outline',
     opens: { appPath: '/app/contacts/contactAdmins' },
     words: `
+      someone died, someone has passed away,
       somebody has died, funeral, apply for a job, ha fallecido un socio,
       caretaker, conserje,
       coach won’t reply,
@@ -73,6 +74,8 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      child is missing, child ran away, my son didn’t come home, se ha perdido un niño, mi hijo no ha vuelto
+      a casa,
       coach touches me, el entrenador me toca, somebody took a photo of me in the changing room, me han
       hecho una foto en el vestuario, nobody talks to me, nadie me habla, nadie me pasa el balón, I want to
       die, I hurt myself, quiero morirme, me hago daño,
@@ -245,6 +248,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      retire from playing, stop playing but stay a member, seguir de socio sin jugar,
       come back after a year, rejoin the club, my daughter wants to come back, volver al club, quiere volver
       a jugar,
       take back my cancellation, cancelled by mistake, when does my membership end, anular mi baja,

@@ -597,6 +597,7 @@ export default [
     opens: { funcName: 'startChat' },
     isHelp: true,
     words: `
+      volver solo a casa,
       let my child go home with a friend, can I go to the match alone, que se vaya con un amigo,
       stop a parent from driving my child, who may drive my child, nobody else may collect him, que no lo
       lleve otro padre,
@@ -850,7 +851,7 @@ export default [
       ha venido el árbitro,
       how long am I banned, how many matches am I suspended, suspended for a red card, yellow card, red
       card, appeal a red card, appeal a suspension, who is the referee, the referee was wrong, complain
-      about the referee, rate the referee, no referee,
+      about the referee, no referee,
       tarjeta roja, tarjeta amarilla, cuántos partidos de sanción, estoy sancionado, recurrir una tarjeta,
       recurrir una sanción, quién arbitra, quién es el árbitro, quejarme del árbitro
     `,

@@ -50,6 +50,7 @@ export default [
     icon: 'gift-outline',
     opens: { appPath: '/app/rewards' },
     words: `
+      discounts for members, descuentos para socios,
       shopping, discounts, vouchers, cashback,
       compras, descuentos, cupones
     `,

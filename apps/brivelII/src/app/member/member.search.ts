@@ -22,6 +22,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
+      use the app without email, no tengo correo,
       I am trans, new first name, soy trans,
       changed houses,
       cambio de casa, hemos cambiado de casa,
@@ -509,6 +510,7 @@ export default [
     opens: { appPath: '/app/contacts' },
     needs: ['canManageMembers'],
     isHelp: true,
+    askInstead: 'administrator',
     words: `
       I have two accounts, tengo dos cuentas,
       duplicate member, merge two records, two accounts, double entry, same person twice,

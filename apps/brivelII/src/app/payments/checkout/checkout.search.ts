@@ -7,6 +7,7 @@ export default [
     icon: 'card-outline',
     opens: { appPath: '/app/payments' },
     words: `
+      pay without my parents, pay by myself, pagar sin mis padres,
       season ticket, extend my pass, renew my membership, order a shirt, abono de temporada, renovar el
       abono, pedir una camiseta,
       pay the match fee,
@@ -105,6 +106,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      debit returned by bank, recibo devuelto,
       it won’t take my card,
       can’t complete payment, checkout error, payment stuck, pago denegado,
       se queda cargando al pagar, no pasa la tarjeta,
@@ -309,6 +311,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      print my ticket, show my ticket at the door, imprimir la entrada, enseñar la entrada,
       can’t use my ticket, give my ticket away, pass on my ticket, pasar mi entrada,
       give my ticket to a friend, give away a ticket, sell my ticket, somebody else uses my ticket, change
       the name on a ticket, swap my ticket, swap my seat, lost my ticket, where is my ticket, give my pass

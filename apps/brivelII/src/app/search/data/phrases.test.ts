@@ -330,6 +330,7 @@ const phrases = {
     chatLimits: voice message; translate a message; videollamada
     clubPapers: medical certificate expires; police check; caduca la licencia
     worries: coach touches me; el entrenador me toca; I want to die; quiero morirme
+    worries: my child ran away; se ha perdido un niño
     worries: coach writes to me at night; an adult writes to me; un adulto me escribe
     myData: download my data; borrar mis datos
     clubhouse: door code; shower is cold; give my court to someone
