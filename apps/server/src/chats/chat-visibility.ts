@@ -30,11 +30,16 @@ export class ChatVisibility {
     if (!isInvitedPerson(this.world, member)) return true;
 
     const isGroup = chat.record.conversationType !== 'Standard';
-    return !!member.waiting && (isGroup || this.isWithChildOfOthers(chat, userId));
+    return !!member.waiting && (isGroup || this.isWritingToChildOfOthers(chat, userId));
   }
 
-  private isWithChildOfOthers(chat: Chat, userId: number): boolean {
-    return writersOf(chat).some(({ userAccountId }) => {
+  private isWritingToChildOfOthers(chat: Chat, userId: number): boolean {
+    const writers = writersOf(chat);
+    // Guardians who read along have to see what others write to their child, and to report it.
+    const isReadingAlong = !writers.some(({ userAccountId }) => userAccountId === userId);
+    if (isReadingAlong) return false;
+
+    return writers.some(({ userAccountId }) => {
       const person = this.world.personIn(chat.club, userAccountId);
       const isByChoice = hasChosenMembers(chat);
       const guardianIds = this.guardians.guardianIdsReadingAlong(chat.club, userAccountId, { isByChoice });

@@ -201,6 +201,16 @@ it('a family that waits to be accepted reads together what a coach writes to the
   expect(hasReceived('Noor Haddad', 'See you on Sunday')).toBe(true);
 });
 
+it('a mother who waits to be accepted still reads what another child has written to her son', async () => {
+  const { world, id, ask, openChat } = setUp();
+  const chat = await openChat('Zoë O’Brien', 'Sami Haddad');
+  const insult = await ask('Zoë O’Brien', 'sendMessage', { ...said, ...chat, message: 'Nobody likes you' });
+  for (const name of ['Sami Haddad', 'Noor Haddad']) {
+    world.membership('saltmarsh', id(name))!.waiting = { since: Date.now(), teamId: 0, message: '' };
+  }
+  expect((await ask('Noor Haddad', 'getConversationMessage', insult)).message).toBe('Nobody likes you');
+});
+
 it('a mother reads what a coach has written to her son and then deleted, but not in the chat of a team', async () => {
   const { world, ask, openChat, startGroup, comment } = setUp();
   const teamId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 12 Otters')!.teamId;
