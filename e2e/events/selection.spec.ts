@@ -108,7 +108,8 @@ test('a coach scrolls through a large squad to the last player, and the dates st
   await page.goto(`/app/events/details/${eventFixtureId}`);
   await page.getByRole('button', { name: 'Select several', exact: true }).click();
   await page.getByRole('button', { name: 'Other dates', exact: true }).click();
-  const table = page.locator('app-long-term-availability').getByRole('table');
+  const dialog = page.locator('app-long-term-availability');
+  const table = dialog.getByRole('table');
   const players = table.locator('tbody').getByRole('rowheader');
   await expect(players.first()).toBeVisible();
   const countRows = async () => Number(await table.getAttribute('aria-rowcount'));
@@ -116,7 +117,8 @@ test('a coach scrolls through a large squad to the last player, and the dates st
   await expect.poll(countRows).toBeGreaterThan(120);
   expect(await players.count()).toBeLessThan(60);
   const last = (await countRows()) - 4;
-  await table.hover();
+  // Hovering over the table itself may scroll to its first date.
+  await dialog.hover();
   await expect(async () => {
     await page.mouse.wheel(0, 2000);
     await expect(table.locator(`[aria-rowindex="${last}"]`)).toBeInViewport({ timeout: 500 });

@@ -117,7 +117,7 @@ test('a person logs in with an unknown address, and can sign up without typing i
   await expect(page.getByRole('alertdialog')).toContainText('Please join a team or sign up to start');
   await page.getByRole('button', { name: 'Sign up' }).click();
   await expect(page.getByRole('button', { name: 'Sign Up' })).toBeVisible();
-  await expect(page.getByLabel('Email')).toHaveValue('who@people.example');
+  await expect(page.getByRole('textbox', { name: 'Email' })).toHaveValue('who@people.example');
 });
 
 test('a member mistypes her address, corrects it, and still gets to the page she wanted', async ({
