@@ -255,6 +255,8 @@ test('the browser’s back button closes an open form first, and asks about unsa
   await form(page).getByLabel('Pitch').fill('Pitch 9');
   await page.goBack();
   await page.getByRole('button', { name: 'No', exact: true }).click();
+  // While the question is closing, the app ignores the back button.
+  await expect(page.getByRole('alertdialog')).toBeHidden();
   await expect(form(page).getByLabel('Pitch')).toHaveValue('Pitch 9');
   await page.goBack();
   await page.getByRole('button', { name: 'Yes', exact: true }).click();
