@@ -108,8 +108,7 @@ test('a coach scrolls through a large squad to the last player, and the dates st
   await page.goto(`/app/events/details/${eventFixtureId}`);
   await page.getByRole('button', { name: 'Select several', exact: true }).click();
   await page.getByRole('button', { name: 'Other dates', exact: true }).click();
-  const dialog = page.locator('app-long-term-availability');
-  const table = dialog.getByRole('table');
+  const table = page.locator('app-long-term-availability').getByRole('table');
   const players = table.locator('tbody').getByRole('rowheader');
   await expect(players.first()).toBeVisible();
   const countRows = async () => Number(await table.getAttribute('aria-rowcount'));
@@ -117,8 +116,7 @@ test('a coach scrolls through a large squad to the last player, and the dates st
   await expect.poll(countRows).toBeGreaterThan(120);
   expect(await players.count()).toBeLessThan(60);
   const last = (await countRows()) - 4;
-  // Hovering over the table itself may scroll to its first date.
-  await dialog.hover();
+  await table.hover();
   await expect(async () => {
     await page.mouse.wheel(0, 2000);
     await expect(table.locator(`[aria-rowindex="${last}"]`)).toBeInViewport({ timeout: 500 });
