@@ -1,7 +1,9 @@
 import { DAY_MS, HOUR_MS } from '@common/time';
+import type { Page } from '@playwright/test';
 import { eventsOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { shopOf } from '../../apps/server/src/payments/products/shop';
+import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Noor Haddad', club: 'saltmarsh' });
@@ -67,18 +69,22 @@ test('a parent can still book a ticket after its price has changed', async ({ an
   await expect(page.getByRole('button', { name: 'By card', exact: true })).toBeVisible();
 });
 
+async function editTraining(page: Page, world: World) {
+  const training = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ eventType, startDate, cancelledDate }) =>
+      eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
+  );
+  await page.goto(`/app/events/open/${training?.eventFixtureId}`);
+  await page.getByRole('button', { name: 'More options' }).click();
+  await page.getByText('Edit event', { exact: true }).click();
+  return page.locator('app-edit-event');
+}
+
 test.describe('an administrator', () => {
   test.use({ as: 'Gwenllian Prys-Abercrombie' });
 
   test('creates a new ticket while she edits a training session', async ({ page, server }) => {
-    const training = [...eventsOf(server.world)('saltmarsh').values()].find(
-      ({ eventType, startDate, cancelledDate }) =>
-        eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
-    );
-    await page.goto(`/app/events/open/${training?.eventFixtureId}`);
-    await page.getByRole('button', { name: 'More options' }).click();
-    await page.getByText('Edit event', { exact: true }).click();
-    const form = page.locator('app-edit-event');
+    const form = await editTraining(page, server.world);
     await form.getByText('Players pay to take part', { exact: true }).click();
     await form.getByText('Please select', { exact: true }).click();
     const choice = page.locator('app-choose-product');
@@ -98,14 +104,7 @@ test.describe('an administrator', () => {
     server,
   }, { project }) => {
     test.skip(project.name === 'phone', 'Phones show no arrows');
-    const training = [...eventsOf(server.world)('saltmarsh').values()].find(
-      ({ eventType, startDate, cancelledDate }) =>
-        eventType === 'Training' && startDate > Date.now() + DAY_MS && cancelledDate === -1,
-    );
-    await page.goto(`/app/events/open/${training?.eventFixtureId}`);
-    await page.getByRole('button', { name: 'More options' }).click();
-    await page.getByText('Edit event', { exact: true }).click();
-    const form = page.locator('app-edit-event');
+    const form = await editTraining(page, server.world);
     await form.getByText('Limited places', { exact: true }).click();
     const places = form.getByRole('spinbutton', { name: 'Places', exact: true });
     await expect(places).toHaveValue('20');

@@ -25,6 +25,7 @@ import { scaleWithFontSize } from '@app/shared/data/row-height';
 import { FormScreen } from '@app/shared/form-screen';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { scrollWhenVisible } from '@app/shared/scroll-when-visible';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { VirtualList } from '@app/shared/virtual-list';
@@ -246,8 +247,10 @@ export class LongTermAvailabilityComponent extends FormScreen<void> {
     const hasMembers = computed(() => this.teamMembers().length > 0);
     afterRenderEffect(() => {
       if (!hasMembers()) return;
-      // Scroll to the event's own date.
-      this.column()?.nativeElement.scrollIntoView({ inline: 'center', block: 'nearest' });
+      const eventDate = this.column()?.nativeElement.closest('th');
+      if (eventDate) {
+        scrollWhenVisible(eventDate, { inline: 'center', block: 'nearest' });
+      }
       // After more weeks are loaded, other columns are visible.
       untracked(() => this.updateVisibleColumns());
     });

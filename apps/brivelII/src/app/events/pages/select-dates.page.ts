@@ -14,6 +14,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { ModalHeadComponent } from '@app/shared/components/modal-head.component';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { scrollWhenVisible } from '@app/shared/scroll-when-visible';
 import { TranslatePipe } from '@ngx-translate/core';
 import { Info } from 'luxon';
 import { type DateMonth, dateTable } from '../data/date-table';
@@ -92,15 +93,9 @@ export class SelectDatesComponent extends ModalScreen<ChosenDates> {
   private scrollToMonthOf(day: number): void {
     const monthsUntilDay = this.dateTable().filter(({ start }) => start <= day);
     const month = this.host.querySelector(`#month${monthsUntilDay.length - 1}`);
-    if (!month) return;
-
-    // The calendar can only scroll once the modal is visible.
-    const visibilityObserver = new ResizeObserver(() => {
-      if (!month.clientHeight) return;
-      month.scrollIntoView();
-      visibilityObserver.disconnect();
-    });
-    visibilityObserver.observe(month);
+    if (month) {
+      scrollWhenVisible(month);
+    }
   }
 
   /**
