@@ -100,15 +100,9 @@ test('a member gets from the club’s emails to the registration form and to the
   server,
 }) => {
   const { world, url } = server;
-  const club = 'brannocs';
-  const people = world.members(club).filter(({ waiting }) => !waiting);
-  const sender = people.find(({ isAdministrator }) => isAdministrator)!;
-  const reader = people.find(
-    ({ isAdministrator, guardianIds, userAccountId }) =>
-      !isAdministrator && !guardianIds.length && world.accounts.get(userAccountId)?.email,
-  )!;
-  const { userAccountId } = reader;
-  const linkIn = async (isSeasonOptIn: boolean) => {
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const linkIn = async (club: string, isSeasonOptIn: boolean) => {
+    const sender = world.members(club).find(({ isAdministrator }) => isAdministrator)!;
     const mail = { subject: 'Hello', paragraphs: ['Please look'], userAccountIds: [userAccountId] };
     const userHash = world.sharedCredentialOf(sender.userAccountId);
     const request = { method: 'inviteEmails', club, userHash, isSeasonOptIn, ...mail };
@@ -120,9 +114,10 @@ test('a member gets from the club’s emails to the registration form and to the
     const letter = world.outbox.letters.filter(({ to }) => to === world.accounts.get(userAccountId)?.email);
     return /http\S+/.exec(letter.at(-1)?.text ?? '')?.[0] ?? '';
   };
-  await page.goto(await linkIn(false));
-  await expect(page).toHaveURL(/registrationForm\/membership/, late);
-  await page.goto(await linkIn(true));
+  await page.goto(await linkIn('saltmarsh', false));
+  await expect(page.getByLabel('Emergency contact', { exact: true })).toBeVisible(late);
+  const club = 'brannocs';
+  await page.goto(await linkIn(club, true));
   const question = page.locator('app-season-opt-in-modal');
   await expect(question).toBeVisible(late);
   for (const yes of await question.getByRole('button', { name: 'In', exact: true }).all()) {
@@ -131,7 +126,8 @@ test('a member gets from the club’s emails to the registration form and to the
   await question.getByRole('button', { name: 'Confirm' }).click();
   await expect(question).toHaveCount(0);
   const season = world.clubs.get(club)?.requireOptInSeasonId;
-  expect(directoryOf(world).addresses.get(reader.addressId)?.requireOptInSeasonId).toBe(season);
+  const { addressId } = world.members(club).find((member) => member.userAccountId === userAccountId)!;
+  expect(directoryOf(world).addresses.get(addressId)?.requireOptInSeasonId).toBe(season);
   // The link doesn't sign the member in. It only lets them answer this question, so a thank-you page follows.
   await expect(page.getByRole('heading', { name: 'Thank you!' })).toBeVisible();
   // After signing in, the member sees the club that has sent the email, and not another of their clubs.
