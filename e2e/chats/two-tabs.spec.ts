@@ -1,4 +1,5 @@
 import type { BrowserContext, Page } from '@playwright/test';
+import { chatsOf } from '../../apps/server/src/chats/state';
 import { expect, test } from '../journey';
 
 /** A new device only starts to load its chats after five seconds, so the tests have to wait longer for them. */
@@ -99,7 +100,8 @@ test('a message written offline in a tab that is then closed is sent by another 
   await two.close();
   await context.setOffline(false);
   await expect(row(one)).toContainText('The gate is locked', synced);
-  await expect
-    .poll(() => server.received('sendMessageMkII').map(({ fields }) => fields.message), synced)
-    .toEqual(['The gate is locked']);
+  await expect.poll(() => server.received('sendMessageMkII').length, synced).toBeGreaterThan(0);
+  // Both tabs may have sent it, but the team gets it only once.
+  const messages = [...chatsOf(server.world).all.values()].flatMap((chat) => chat.messages);
+  expect(messages.filter(({ message }) => message === 'The gate is locked')).toHaveLength(1);
 });
