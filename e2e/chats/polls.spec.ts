@@ -43,3 +43,29 @@ test('members learn that a group can see their answers, and that only the sender
   await member.locator('app-chat-row', { hasText: 'Tour committee' }).click();
   await expect(member.locator('app-poll-message')).toContainText(warning);
 });
+
+test('a mother’s answer for her child also counts if she taps beside the menu', async ({
+  page,
+  pageOf,
+  server,
+}) => {
+  const { userAccountId } = server.world.personNamed('Sami Haddad');
+  await page.goto(`/app/contacts/open/${userAccountId}`);
+  await page.getByRole('button', { name: 'Message', exact: true }).click();
+  await page.getByRole('button', { name: 'Chat', exact: true }).last().click();
+  await page.getByRole('button', { name: 'Attach' }).click();
+  await page.getByRole('button', { name: 'Create Poll' }).click();
+  const form = page.locator('app-create-poll');
+  await form.getByRole('textbox', { name: 'Question' }).fill('Tournament on Sunday?');
+  await form.getByRole('textbox', { name: 'Option 1' }).fill('We come');
+  await form.getByRole('textbox', { name: 'Option 2' }).fill('We can’t');
+  await form.getByRole('button', { name: 'Send' }).click();
+  await expect(page.locator('app-poll-message')).toBeVisible();
+
+  const mother = await pageOf('Noor Haddad', 'saltmarsh');
+  await mother.goto(new URL(page.url()).pathname);
+  await mother.getByText('We come').click();
+  await mother.getByRole('checkbox', { name: 'Sami Haddad' }).click();
+  await mother.mouse.click(200, 100);
+  await expect(mother.locator('app-poll-message')).toContainText('Sami');
+});

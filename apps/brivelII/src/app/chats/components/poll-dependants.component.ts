@@ -14,7 +14,7 @@ import type { MemberVote } from '../chats.screens';
   template: `
     <header>
       <h2>{{ 'chatView.polls.forWhom' | translate }}</h2>
-      <ion-button size="small" (click)="closeWithChanges()">{{
+      <ion-button size="small" (click)="close(findChangedVotes())">{{
         'chatView.polls.done' | translate
       }}</ion-button>
     </header>
@@ -74,10 +74,14 @@ export class PollDependantsComponent extends ModalScreen<MemberVote[]> {
     this.changedVotes.update((votes) => new Map([...votes, [userAccountId, checked]]));
   }
 
-  protected async closeWithChanges(): Promise<void> {
-    const changedVotes: MemberVote[] = this.voteRows()
+  protected findChangedVotes(): MemberVote[] {
+    return this.voteRows()
       .filter(({ userAccountId }) => this.changedVotes().has(userAccountId))
       .map(({ userAccountId, checked }) => ({ userAccountId, checked }));
-    await this.close(changedVotes);
+  }
+
+  /** People who tap beside the menu expect that their answers count, too. */
+  protected override resultOnDismiss(): MemberVote[] {
+    return this.findChangedVotes();
   }
 }
