@@ -321,6 +321,16 @@ export default [
     `,
   },
   {
+    name: 'emailSignature',
+    icon: 'mail-outline',
+    tool: 'notifications',
+    isHelp: true,
+    words: `
+      email signature, signature for emails, sign my emails, footer of an email, my name under emails,
+      firma de correo, firma para los correos, pie de un correo
+    `,
+  },
+  {
     name: 'playingTime',
     icon: 'chatbubbles-outline',
     opens: { funcName: 'startChat' },

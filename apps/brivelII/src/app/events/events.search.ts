@@ -319,7 +319,7 @@ export default [
     isHelp: true,
     askInstead: 'coach',
     words: `
-      cancel the meeting, anular la reunión,
+      cancel the meeting, anular la reunión, cancel Sunday’s game, cancelar el partido del domingo,
       call off, no training tonight, pitch is frozen, waterlogged pitch, fog, rain off, postpone,
       delete an event, abandon, cancel tonight’s training, cancelled, training doesn’t take place,
       training won’t happen, no training, training is off, no practice today, bad weather, storm, snow,
@@ -514,6 +514,19 @@ export default [
       share exercises with the other coach, plan the session with my assistant,
       plan de entrenamiento, ejercicios para el entrenamiento, notas solo para entrenadores,
       compartir ejercicios con el otro entrenador
+    `,
+  },
+  {
+    name: 'trainingGroups',
+    icon: 'git-branch-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      split a team into groups, divide the team into groups, two groups for training, training groups, small
+      groups, stations, split the players, half of the team trains earlier,
+      dividir el equipo en grupos, dos grupos para el entrenamiento, grupos de entrenamiento, repartir a los
+      jugadores
     `,
   },
   {

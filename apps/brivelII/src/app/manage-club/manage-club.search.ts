@@ -96,6 +96,28 @@ export default [
     `,
   },
   {
+    name: 'clubEmail',
+    icon: 'mail-outline',
+    tool: 'editTeams',
+    isHelp: true,
+    words: `
+      email address of the club, club email address, our email address, change the club’s email, email address
+      of a team, team email, mailing list of a team, mailbox of the club,
+      correo del club, dirección de correo del club, cambiar el correo del club, correo de un equipo
+    `,
+  },
+  {
+    name: 'formerMembers',
+    icon: 'people-outline',
+    tool: 'editTeams',
+    isHelp: true,
+    words: `
+      former members, ex members, past members, old members, alumni, people who have left, honorary members,
+      honorary member, life member, lifetime members,
+      antiguos socios, exsocios, antiguos miembros, socios de honor, socio honorario, socio vitalicio
+    `,
+  },
+  {
     name: 'clubRoles',
     title: 'clubTools.tools.clubRoles',
     icon: 'ribbon-outline',

@@ -193,6 +193,18 @@ export default [
     `,
   },
   {
+    name: 'playerNotes',
+    icon: 'document-text-outline',
+    tool: 'selectionManager',
+    isHelp: true,
+    words: `
+      notes about a player, note about a member, private notes, coach’s notes, rate a player, player ratings,
+      rating, grade the players, evaluate players, assessment, scouting report, strengths and weaknesses,
+      notas sobre un jugador, nota sobre un socio, notas privadas, valorar a un jugador, valoración,
+      puntuar a los jugadores, evaluar jugadores, informe de un jugador
+    `,
+  },
+  {
     name: 'playerInjury',
     icon: 'bandage-outline',
     opens: { appPath: '/app/contacts' },

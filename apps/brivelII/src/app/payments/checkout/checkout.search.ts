@@ -281,6 +281,7 @@ export default [
     opens: { appPath: '/app/events' },
     isHelp: true,
     words: `
+      special tickets, VIP ticket, student ticket, cheaper ticket, entrada especial, entrada reducida,
       apuntarnos a la comida,
       bring my wife to the dinner,
       sign up for the fun run,

@@ -195,6 +195,18 @@ export default [
     `,
   },
   {
+    name: 'bankStatement',
+    icon: 'document-text-outline',
+    opens: { appPath: '/app/teamPayments/individuals/-1' },
+    needs: ['canManagePayments', 'canManageSectionPayments'],
+    isHelp: true,
+    words: `
+      import a bank statement, upload bank statement, read bank transfers, match bank transfers with members,
+      bank csv, bank file,
+      importar extracto bancario, subir el extracto del banco, fichero del banco, cotejar transferencias
+    `,
+  },
+  {
     name: 'refund',
     icon: 'arrow-undo-circle-outline',
     opens: {

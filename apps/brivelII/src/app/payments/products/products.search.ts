@@ -67,7 +67,8 @@ export default [
       tickets for the Christmas party, dinner dance, entry fee for the tournament, raffle tickets,
       charge for the barbecue, entradas para la cena, papeletas, cobrar la entrada,
       sell tickets, tickets, ticket price, entry fee, entradas, precio de la entrada,
-      taquilla,
+      taquilla, special tickets, VIP tickets, free tickets, complimentary tickets, student tickets, early bird,
+      entradas especiales, entradas VIP, invitaciones gratis, entrada reducida, entrada anticipada,
       who bought tickets
     `,
   },

@@ -33,6 +33,10 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    clubEmail: club email address; change the club’s email; correo del club
+    formerMembers: ex members; life member; antiguos socios; socio honorario
+    sellTickets: special tickets; complimentary ticket; entrada vip
+    emailSignature: email signature; firma para los correos
     endDates: renew the lease; renovar el alquiler
     waitingRoom: close registration; no admitir más socios
     documents: change who can see a folder; cambiar quién ve una carpeta
@@ -166,6 +170,7 @@ const phrases = {
     clubRoles or makeAdmin: nuevo presidente
   `,
   treasurer: `
+    bankStatement: upload bank statement; extracto bancario
     memberReceipt: member wants a receipt; recibo para un socio
     donationsReceived: record a donation; thank a donor; quién ha donado
     clubExpenses: hand in a receipt; pay a supplier; mileage allowance; proveedor
@@ -226,6 +231,8 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    playerNotes: notes about a player; player ratings; valorar a un jugador
+    trainingGroups: split team into groups; dividir el equipo en grupos
     playersPhotos: who may be photographed; quién no puede salir en fotos
     childChats: message a child directly; escribir a un menor
     suspension: walkover; incomparecencia
@@ -709,6 +716,15 @@ it.each(
 
   const maxMisses = allPhrases.length / PHRASES_PER_MISS;
   expect(misses.length > maxMisses ? misses.map(({ text }) => text) : []).toEqual([]);
+});
+
+it.each([
+  { person: 'administrator', text: 'cancel our subscription', entryName: 'deleteClub' },
+  { person: 'coach', text: 'cancel sunday’s game', entryName: 'cancelEvent' },
+  { person: 'player', text: 'change my shirt number', entryName: 'shirtNumbers' },
+] as const)('first shows a $person who types “$text” the entry with exactly these words', async (example) => {
+  const search = await openSearch(people[example.person], 'en');
+  expect(search(example.text)[0]?.data).toMatchObject({ entryName: example.entryName });
 });
 
 it('finds a member called Ana first, and no page with a word that only begins like this name', async () => {

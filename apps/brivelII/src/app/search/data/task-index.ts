@@ -1,3 +1,4 @@
+import { searchWordsOf } from '@app/shared/data/search-text';
 import { meaningOf, readSearchText, type SearchText, type TextPart, wordsWithSynonyms } from './word-forms';
 
 export interface TaskDocument {
@@ -27,6 +28,8 @@ interface IndexedTask {
 }
 
 interface Phrase {
+  /** The words of the phrase, without capitals, accents and signs. */
+  text: string;
   meanings: ReadonlySet<string>;
   /** Words such as "my" and "is". They decide between phrases that otherwise mean the same. */
   commonWords: ReadonlySet<string>;
@@ -61,7 +64,7 @@ const LITERAL_SIGN = '"';
 const MIN_COVERAGE = 0.25;
 /** Tasks are left out if the best one fits much better. */
 const MIN_SHARE_OF_BEST = 0.6;
-/** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE`. */
+/** With a lower score, a task is only a guess. The highest possible score is 1 + `PHRASE_VALUE` + `SAME_TEXT_VALUE`. */
 const MIN_SCORE_TO_FIT_WELL = 0.95;
 /**
  * A word that no task contains counts like one that occurs in this number of tasks. It says a lot about what somebody is
@@ -70,6 +73,8 @@ const MIN_SCORE_TO_FIT_WELL = 0.95;
 const UNKNOWN_WORD_FREQUENCY = 3;
 /** How much it counts if one of the task's phrases is similar to the whole text. */
 const PHRASE_VALUE = 0.6;
+/** How much it counts if one of the task's phrases is written exactly like the whole text. */
+const SAME_TEXT_VALUE = 0.3;
 /** How much a common word counts when phrases are compared. All other words count at least twice as much. */
 const COMMON_WORD_RARITY = 0.35;
 
@@ -101,7 +106,7 @@ export class TaskIndex {
   private readPhrase(text: string): Phrase {
     const { parts, commonWords } = readSearchText(text);
     const meanings = new Set(parts.map(({ word, meaning }) => meaning ?? this.learnWord(word)));
-    return { meanings, commonWords };
+    return { text: plainText(text), meanings, commonWords };
   }
 
   private learnWord(word: string): string {
@@ -121,6 +126,7 @@ export class TaskIndex {
   /** Returns the tasks that fit the text, with the best ones first. */
   search(text: string): TaskMatch[] {
     const searchText = readSearchText(text);
+    const typedText = plainText(text);
     const parts = this.interpretText(searchText);
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));
@@ -141,7 +147,8 @@ export class TaskIndex {
         const similarity = Math.max(
           ...phrases.map((phrase) => this.compare(parts, rarities, searchText.commonWords, phrase)),
         );
-        const score = coverage + PHRASE_VALUE * similarity;
+        const hasSameText = phrases.some((phrase) => phrase.text === typedText);
+        const score = coverage + PHRASE_VALUE * similarity + (hasSameText ? SAME_TEXT_VALUE : 0);
         return { ref, score: weight * score, isExact, fitsWell: score >= MIN_SCORE_TO_FIT_WELL };
       })
       .sort((one, other) => other.score - one.score);
@@ -275,6 +282,8 @@ export class TaskIndex {
     return common / (common + onlyInText + onlyInPhrase);
   }
 }
+
+const plainText = (text: string) => searchWordsOf(text).join(' ');
 
 /** Whether a word becomes the known one with this number of wrong, missing, additional or swapped letters. */
 function hasFewMistakes(word: string, knownWord: string, maxMistakes: number): boolean {
