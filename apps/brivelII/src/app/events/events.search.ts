@@ -62,6 +62,7 @@ export default [
       hace falta traer algo,
       con que ropa van, a qué hora hay que llegar,
       is the field wet, is the pitch playable,
+      hear if the match is called off, will I be told if it’s cancelled, me avisan si se cancela,
       arrive how early, game called off, is practice cancelled today, is training cancelled,
       a qué hora salen, se ha suspendido el partido, what time should he be there,
       do they need money, bring money,
@@ -330,7 +331,8 @@ export default [
       avisar de que no hay entrenamiento, campo cerrado, pabellón cerrado, cancelar varios eventos,
       pitch is under water, lightning, heatwave, too hot for training, no floodlights,
       referee didn’t turn up, other team can’t come, opponents dropped out, not enough players so we cancel,
-      bank holiday, no training in the holidays, mucho calor, tormenta eléctrica, el otro equipo no viene,
+      bank holiday, no training in the holidays, no training in half-term, half-term break, no training for two weeks,
+      cancel training for two weeks, sin entreno dos semanas, cancelar dos semanas, mucho calor, tormenta eléctrica, el otro equipo no viene,
       festivo, no hay entreno en navidad,
       cancel, cancel training, cancel match, rained off, called off, closed, delete event, delete training,
       event twice in the calendar, cancelar, cancelar entreno, anular partido, cerrado, borrar entreno,
@@ -852,6 +854,20 @@ export default [
       position, play in another position, play as goalkeeper, set positions, who plays in goal, left back,
       quién es el capitán, ser capitán, dejar de ser capitán, nuevo capitán, brazalete, cambiar de posición,
       jugar de portero, jugar en otra posición, quién es el portero
+    `,
+  },
+  {
+    name: 'suspendedPlayer',
+    icon: 'flag-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      suspended player, banned player, player is banned, banned for two matches, suspended for a match, red card ban,
+      player can’t play because of a red card, don’t select a player, mark a player as unavailable,
+      answer for a player, player misses the next matches,
+      jugador sancionado, sancionado dos partidos, jugador suspendido, baja por tarjeta roja,
+      no convocar a un jugador, marcar a un jugador como no disponible, responder por un jugador
     `,
   },
   {

@@ -236,6 +236,8 @@ const phrases = {
     playersPhotos: who may be photographed; quién no puede salir en fotos
     childChats: message a child directly; escribir a un menor
     suspension: walkover; incomparecencia
+    suspendedPlayer: banned for two matches; suspended player; red card ban; jugador sancionado
+    cancelEvent: no training in half-term; cancel training for two weeks
     leaveTeam: stop being coach; dejar de ser entrenador
     birthdays: birthday; whose birthday is it this week; quién cumple años hoy
     playerMedical: allergies of my team; emergency contacts list; alergias equipo
