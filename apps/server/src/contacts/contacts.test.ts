@@ -769,6 +769,24 @@ it('lets parents add their child to a team after a notification from its manager
   expect(ofManager.map(({ interactionType }) => interactionType.name)).toContain('joined');
 });
 
+it('tells the coach when an administrator adds a child to the team, but not who coaches it from now on', async () => {
+  const { ask, id, world } = setUp();
+  const contactLabelId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;
+  const add = (name: string, roleName: string) => {
+    const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find((role) => role.name === roleName) ?? {};
+    const place = { targetUserId: id(name), contactLabelId, clubRoleId, sendNotifications: true };
+    return ask(administrator, 'labelUser', place);
+  };
+  const newsOf = async (name: string) => {
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    return unviewedNotifications.map(({ interactionType }) => interactionType.name);
+  };
+  await add('Wren Ito', 'Manager');
+  expect(await newsOf('Wren Ito')).not.toContain('joined');
+  await add('Laila Haddad', 'Player');
+  expect(await newsOf('Wren Ito')).toContain('joined');
+});
+
 it('keeps at least one administrator with full rights in every club', async () => {
   const { ask, id, world } = setUp();
   const limit = async (name: string) => {

@@ -68,10 +68,11 @@ export const roleHandlers: Handlers<ContactsMethods> = {
       addGuardiansToTeam(world, member, teamId);
     }
     pushTeamChange(session, member, teamId);
-    if (request.sendNotifications && !previousRole) {
+    const shouldAnnounce = !!request.sendNotifications && !previousRole;
+    if (shouldAnnounce) {
       notifyOfNewTeam(session, member, teamId);
     }
-    if (joinsByInvitation && role.name !== 'Guardian') {
+    if ((shouldAnnounce || joinsByInvitation) && role.name !== 'Guardian') {
       notifyManagersOfNewMember(session, member, teamId);
     }
     return { addressLabel: findAddressLabel(session, member, addressLabelId) };
@@ -209,10 +210,12 @@ function describeTeam({ world }: Session, teamId: number) {
   };
 }
 
-/** Notifies the team’s managers that somebody has accepted an invitation to the team. */
+/** Notifies the team’s other managers that somebody has joined the team or was added to it. */
 function notifyManagersOfNewMember(session: Session, { userAccountId }: Member, teamId: number): void {
   const { world, club, userId } = session;
-  const otherManagers = managersOfTeam(session, teamId).filter((manager) => manager.userAccountId !== userId);
+  const otherManagers = managersOfTeam(session, teamId).filter(
+    (manager) => ![userId, userAccountId].includes(manager.userAccountId),
+  );
   for (const manager of otherManagers) {
     const news = describeTeam(session, teamId);
     notificationsOf(world).addOrExtend(manager.userAccountId, club, 'joined', userAccountId, news);
