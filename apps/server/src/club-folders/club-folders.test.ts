@@ -1,7 +1,9 @@
 import type { FolderContents } from '@common/wire/club-folders';
 import { expect, it } from 'vitest';
+import { storageOf } from '../shared/storage';
 import { requestSender } from '../testing/asking';
 import { World } from '../world';
+import { type Folders, foldersOf } from './folders';
 
 const administrator = 'Gwenllian Prys-Abercrombie';
 const coach = 'Oluwaseun Adébáyò-Fairweather';
@@ -71,6 +73,35 @@ it('lets only administrators and managers change folders, and only folders that 
   const old = { sessionFolderId: idOf('Old forms', top) };
   expect(await ask(administrator, 'deleteFolder', old)).toEqual({ success: true });
   expect(await ask(administrator, 'findFolder', old)).toEqual({});
+});
+
+it('closes the old address of a document as soon as its folder is locked, or it is moved into a locked one', async () => {
+  const { world, ask, look, top, committee, idOf } = await setUp();
+  const addressOf = async (sessionFolderId: number, title: string) =>
+    (await look(sessionFolderId)).sessions.find((document) => document.title === title)?.pdfUrl ?? '';
+  const upload = (sessionFolderId: number, title: string) => {
+    const path = `standardclubs/1/attachments/${crypto.randomUUID()}/${title}.pdf`;
+    storageOf(world).save(path, 'application/pdf', Buffer.from(title));
+    const fields = { sessionFolderId, title, madeDate: '', created: '', authorId: 1006, pdfUrl: path };
+    return foldersOf(world).addSession(fields as Parameters<Folders['addSession']>[0]);
+  };
+  const policies = idOf('Policies', top);
+  upload(policies, 'Complaint');
+  const { sessionEntityId } = upload(idOf('Match day', top), 'Letter');
+  const addresses = [
+    await addressOf(policies, 'Complaint'),
+    await addressOf(idOf('Match day', top), 'Letter'),
+  ];
+
+  await ask(administrator, 'updateFolder', { sessionFolderId: policies, folderName: 'Rules' });
+  expect(await addressOf(policies, 'Complaint')).toBe(addresses[0]);
+
+  const { contactLabelIds } = top.folders.find((folder) => folder.sessionFolderId === committee) ?? {};
+  await ask(administrator, 'updateFolder', { sessionFolderId: policies, contactLabelIds });
+  await ask(administrator, 'moveFolderFile', { sessionEntityId, sessionFolderId: committee });
+  const newAddresses = [await addressOf(policies, 'Complaint'), await addressOf(committee, 'Letter')];
+  expect(addresses.map((address) => !!storageOf(world).find(address))).toEqual([false, false]);
+  expect(newAddresses.map((address) => !!storageOf(world).find(address))).toEqual([true, true]);
 });
 
 it('keeps a folder locked if the only team with access was deleted', async () => {

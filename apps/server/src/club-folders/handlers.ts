@@ -1,10 +1,16 @@
 import { cleanFolderName } from '@common/folders';
 import { mergeChanges } from '@common/merge-changes';
-import type { ClubFoldersMethods, SessionFolder } from '@common/wire/club-folders';
+import type {
+  ClubFoldersMethods,
+  CustomPractice,
+  SessionEntity,
+  SessionFolder,
+} from '@common/wire/club-folders';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { matchesAnyId, matchesId } from '../record-access';
-import { deleteUnusedUpload } from '../shared/deleted-uploads';
-import type { StoredFolder } from './folders';
+import { deleteUnusedUpload, moveFilesOfLockedUpload } from '../shared/deleted-uploads';
+import type { World } from '../world';
+import type { Folders, StoredFolder } from './folders';
 import { FolderAccess } from './record-access';
 
 export default (): Handlers<ClubFoldersMethods> => ({
@@ -66,7 +72,11 @@ export default (): Handlers<ClubFoldersMethods> => ({
         'Choose one of your own teams too. Otherwise you couldn’t open the folder yourself.',
       );
     }
+    const previousLocks = locksOf(access.storage, folder);
     Object.assign(folder, changedFolder);
+    if (hasNewLock(previousLocks, locksOf(access.storage, folder))) {
+      moveFilesIn(session.world, access.storage, folder);
+    }
     return { folder: toSessionFolder(folder) };
   },
 
@@ -87,7 +97,11 @@ export default (): Handlers<ClubFoldersMethods> => ({
     const access = new FolderAccess(session);
     const file = access.openFileToChange(key);
     const newFolder = access.openFolderToFill(sessionFolderId);
+    const previousFolder = access.openFolder(file.sessionFolderId);
     file.sessionFolderId = newFolder.sessionFolderId;
+    if (hasNewLock(locksOf(access.storage, previousFolder), locksOf(access.storage, newFolder))) {
+      moveFile(session.world, access.storage, file);
+    }
     return { moved: true };
   },
 
@@ -106,6 +120,42 @@ export default (): Handlers<ClubFoldersMethods> => ({
     return { deleted: true };
   },
 });
+
+/** The teams that can open a folder, and those that can open each locked folder around it. */
+const locksOf = (storage: Folders, folder: StoredFolder): string[] =>
+  storage
+    .withParents(folder)
+    .filter(({ isEncrypted }) => isEncrypted)
+    .map(({ contactLabelIds }) => contactLabelIds.join());
+
+const hasNewLock = (previousLocks: string[], locks: string[]): boolean =>
+  locks.some((lock) => !previousLocks.includes(lock));
+
+/**
+ * Gives all files in a folder a new address. Otherwise, people who had opened the folder before it was locked could still
+ * open them.
+ */
+function moveFilesIn(world: World, storage: Folders, folder: StoredFolder): void {
+  const { folders: subfolders, sessions, media } = storage.contentsOf(folder);
+  for (const file of [...sessions, ...media]) {
+    moveFile(world, storage, file);
+  }
+  for (const subfolder of subfolders) {
+    moveFilesIn(world, storage, subfolder);
+  }
+}
+
+function moveFile(world: World, storage: Folders, file: SessionEntity | CustomPractice): void {
+  if ('sessionEntityId' in file) {
+    const { sessionEntityId: contentId } = file;
+    const key = { contentType: 'SessionEntity', contentId } as const;
+    storage.sessions.set(contentId, moveFilesOfLockedUpload(world, key, file));
+  } else {
+    const { customPracticeId: contentId } = file;
+    const key = { contentType: 'CustomPractice', contentId } as const;
+    storage.media.set(contentId, moveFilesOfLockedUpload(world, key, file));
+  }
+}
 
 /**
  * Returns the ids of the teams that can open a folder after a change. `previousIds` are the teams that the form showed

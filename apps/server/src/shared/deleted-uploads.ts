@@ -39,6 +39,20 @@ export function moveFilesOfDeletedMessage(
 }
 
 /**
+ * Gives the files of a club’s document or photo a new address, because fewer people may open it than before. Returns the
+ * record with the new address. If it was also sent or posted, it keeps its address, because people open it there, too.
+ */
+export function moveFilesOfLockedUpload<UploadRecord extends object>(
+  world: World,
+  key: UploadKey,
+  record: UploadRecord,
+): UploadRecord {
+  const { sketches, sessions } = chatsOf(world);
+  const wasSent = (key.contentType === 'SessionEntity' ? sessions : sketches).has(key.contentId);
+  return wasSent || isPosted(world, key) ? record : moveFiles(world, record);
+}
+
+/**
  * Gives an upload that was in a message a new address. So guardians and administrators can still open it, but nobody who
  * has copied the old address. Returns false if it was never in a message.
  */
@@ -69,19 +83,20 @@ function moveFilesOfMessage(world: World, key: UploadKey): boolean {
 /** Whether a post, a message or one of the clubs’ folders still contains the upload. */
 function isUploadShown(world: World, key: UploadKey): boolean {
   const { contentType, contentId } = key;
-  const isDocument = contentType === 'SessionEntity';
   const { sessions, media } = foldersOf(world);
-  const isInFolder = isDocument ? sessions.has(contentId) : media.has(contentId);
-  if (isInFolder) return true;
-
-  const isInPost = [...feedOf(world).values()].some(
-    ({ post }) =>
-      !isDocument && post.deleted < 0 && post.postItems.some((item) => item.customPracticeId === contentId),
-  );
-  if (isInPost) return true;
+  const isInFolder = contentType === 'SessionEntity' ? sessions.has(contentId) : media.has(contentId);
+  if (isInFolder || isPosted(world, key)) return true;
 
   return [...chatsOf(world).all.values()].some(({ messages }) =>
     messages.filter(hasUpload(key)).some((message) => !isDeletedMessage(message)),
+  );
+}
+
+function isPosted(world: World, { contentType, contentId }: UploadKey): boolean {
+  if (contentType === 'SessionEntity') return false;
+
+  return [...feedOf(world).values()].some(
+    ({ post }) => post.deleted < 0 && post.postItems.some((item) => item.customPracticeId === contentId),
   );
 }
 
