@@ -178,6 +178,19 @@ export default [
     `,
   },
   {
+    name: 'memberNumbers',
+    icon: 'keypad-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    askInstead: 'administrator',
+    words: `
+      registration numbers of the players, player registration number, league numbers, licence numbers,
+      enter the numbers from the federation, import member numbers, player ids from the league,
+      números de licencia, número de licencia de los jugadores, números de la federación, número de ficha,
+      importar números de socio
+    `,
+  },
+  {
     name: 'shirtNumbers',
     icon: 'shirt-outline',
     tool: 'membersCenter',

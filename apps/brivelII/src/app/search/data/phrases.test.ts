@@ -69,6 +69,7 @@ const phrases = {
     findHelpers: hand out tasks; faltan voluntarios
     clubName: club name; change club name; rename the club; nombre del club
     firstAiders: first aid certificate runs out; first aider; primeros auxilios
+    memberNumbers: player registration number; enter licence numbers; números de licencia
     shirtNumbers: shirt numbers; dorsales
     downloadMembers: birthday list; lista de cumpleaños
     familyLinks: remove a guardian; quitar un tutor
