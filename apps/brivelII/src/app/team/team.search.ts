@@ -96,6 +96,7 @@ export default [
     isHelp: true,
     words: `
       get the team on my calendar, get the games on my calendar,
+      print dates, print fixtures, dates on paper, imprimir las fechas,
       meter los partidos en el móvil,
       pasar los partidos a mi calendario,
       ics, reminder on my phone, sync,

@@ -385,7 +385,7 @@ const phrases = {
     instalments or myPayments: pay in instalments; pagar a plazos
     phoneCalendar: matches in my phone calendar; outlook calendar; sincronizar calendario
     phoneCalendar: add to google calendar; ical; export calendar; put matches in my calendar; calendar sync
-    phoneCalendar: partidos en mi móvil
+    phoneCalendar: partidos en mi móvil; print dates; print the fixture list; imprimir calendario
     changeDetails: change my phone number; new email address; cambiar mi teléfono; i moved house
     changeDetails: i lost my phone; chnage my number; new mobile; change email; edit my profile
     changeDetails: update address; nuevo correo; change login number; new phone; cambiar número
