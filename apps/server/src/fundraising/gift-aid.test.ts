@@ -3,6 +3,7 @@ import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { clockOf } from '../clock';
 import { mandatesOf } from '../payments/accounts/mandates';
+import { ledgerOf } from '../payments/invoices/ledger';
 import { setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
 
@@ -67,11 +68,17 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   clockOf(world).advanceBy(DAY_MS);
   expect(world.outbox.letters.slice(letters).filter(({ subject }) => subject.startsWith('Gift'))).toEqual([]);
 
+  // The treasurer gives a donation back on the payment provider’s website.
+  const refund = { refundedTimestamp: Date.now(), editedTimestamp: Date.now() };
+  ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, refund, { userId: id(wren) });
+  clockOf(world).advanceBy(2 * DAY_MS);
+  expect([...claims()].slice(2)).toEqual(['Gift Aid withdrawn: £0.25']);
+
   // The next payment fails, so there is no claim.
   await (
     await pay('New floodlights', 80)
   )();
   await ask(wren, 'deleteGoCardlessMandate', { goCardlessMandateId });
   clockOf(world).advanceBy(6 * DAY_MS);
-  expect(claims().size).toBe(2);
+  expect(claims().size).toBe(3);
 });

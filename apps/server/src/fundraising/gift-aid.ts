@@ -35,6 +35,17 @@ const claimLetter: LetterTemplate<{ donated: string; claimed: string }> = {
   }),
 };
 
+const withdrawalLetter: LetterTemplate<{ donated: string; claimed: string }> = {
+  en: ({ donated, claimed }) => ({
+    subject: `Gift Aid withdrawn: ${claimed}`,
+    text: `A donation of ${donated} was returned. So the club can’t keep the ${claimed} that we’d claimed for it. We’ve withdrawn the claim.`,
+  }),
+  es: ({ donated, claimed }) => ({
+    subject: `Gift Aid retirado: ${claimed}`,
+    text: `Se ha devuelto una donación de ${donated}. Por eso, el club no puede quedarse con los ${claimed} que habíamos reclamado por ella. Hemos retirado la reclamación.`,
+  }),
+};
+
 interface Donor extends GiftAidDonor {
   donorId: string;
   userAccountId: number;
@@ -50,12 +61,31 @@ const giftAidAgencyOf = areaState(() => ({
    * club’s code. The tax is claimed once the donation is paid.
    */
   declaredDonations: new Map<number, string>(),
-  claimedInvoiceIds: new Set<number>(),
+  /** The donations for which tax was claimed, by the id of the invoice. */
+  claimedDonations: new Map<number, { club: string; donated: number }>(),
 }));
 
-/** Claims the tax on declared donations that have been paid. */
-export function claimTaxOnDonations(world: World): void {
-  const { declaredDonations, claimedInvoiceIds } = giftAidAgencyOf(world);
+/** Claims the tax on declared donations that have been paid, and withdraws the claims for returned ones. */
+export function updateTaxClaims(world: World): void {
+  withdrawClaimsForReturnedDonations(world);
+  claimTaxOnDonations(world);
+}
+
+function withdrawClaimsForReturnedDonations(world: World): void {
+  const { claimedDonations } = giftAidAgencyOf(world);
+  for (const [invoiceId, { club, donated }] of claimedDonations) {
+    const invoice = ledgerOf(world)(club).findInvoiceOrDeleted(invoiceId);
+    const clubRecord = world.clubs.get(club);
+    const isReturned = !!invoice && !isPaymentReceived(invoice);
+    if (!isReturned || !clubRecord) continue;
+
+    claimedDonations.delete(invoiceId);
+    sendClaimLetter(world, clubRecord, donated, withdrawalLetter);
+  }
+}
+
+function claimTaxOnDonations(world: World): void {
+  const { declaredDonations, claimedDonations } = giftAidAgencyOf(world);
   for (const [invoiceId, club] of declaredDonations) {
     const invoice = ledgerOf(world)(club).findInvoiceOrDeleted(invoiceId);
     const isDeleted = !invoice || (invoice.deletedTimestamp ?? -1) > 0;
@@ -64,23 +94,29 @@ export function claimTaxOnDonations(world: World): void {
 
     declaredDonations.delete(invoiceId);
     const clubRecord = world.clubs.get(club);
-    if (isDeleted || !clubRecord || claimedInvoiceIds.has(invoiceId)) continue;
+    if (isDeleted || !clubRecord || claimedDonations.has(invoiceId)) continue;
 
-    claimedInvoiceIds.add(invoiceId);
-    sendClaimLetter(world, clubRecord, donatedAmount(invoice));
+    const donated = donatedAmount(invoice);
+    claimedDonations.set(invoiceId, { club, donated });
+    sendClaimLetter(world, clubRecord, donated, claimLetter);
   }
 }
 
 /** For every £4 that somebody donates, the tax office adds £1. */
 const DONATION_PER_CLAIMED_POUND = 4;
 
-/** Tells the club how much tax the agency has claimed for a donation. */
-function sendClaimLetter(world: World, clubRecord: StoredClub, donated: number): void {
+/** Tells the club how much tax the agency has claimed for a donation, or that it has withdrawn this claim. */
+function sendClaimLetter(
+  world: World,
+  clubRecord: StoredClub,
+  donated: number,
+  template: typeof claimLetter,
+): void {
   const { club, currency } = clubRecord;
   const claimed = fromMinorUnits(Math.floor(toMinorUnits(donated) / DONATION_PER_CLAIMED_POUND));
   const formatMoney = (amount: number) => LocaleFormatter.of(clubRecord).money(amount, currency);
   const amounts = { donated: formatMoney(donated), claimed: formatMoney(claimed) };
-  sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), claimLetter, amounts);
+  sendLetter({ world, club, userId: 0 }, memberIdsWithRight(world, club), template, amounts);
 }
 
 /** The amount that was really donated. The club may have reduced the invoice, and credits are no donation. */
@@ -166,7 +202,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
   }),
   makeDonation: allow('waiting', ({ charityId, donorId, stripeInvoiceId, sandbox }, session) => {
     const { world, club, userId } = session;
-    const { charityIds, declaredDonations, claimedInvoiceIds } = giftAidAgencyOf(world);
+    const { charityIds, declaredDonations, claimedDonations } = giftAidAgencyOf(world);
     const donor = findOwnDonor(session, donorId);
     refuseUnless(
       charityIds.get(club) === charityId && donor.activeAuth,
@@ -175,7 +211,7 @@ export const giftAidHandlers: Pick<Handlers<FundraisingMethods>, GiftAidMethod> 
     const invoice = openInvoiceToPay(session, stripeInvoiceId, 'see');
     refuseUnless(donatedAmount(invoice) > 0 && invoice.paidById === userId, 'This isn’t your donation');
     // The request may be repeated, but the tax is only claimed once.
-    if (sandbox || claimedInvoiceIds.has(invoice.stripeInvoiceId)) return {};
+    if (sandbox || claimedDonations.has(invoice.stripeInvoiceId)) return {};
 
     declaredDonations.set(invoice.stripeInvoiceId, club);
     claimTaxOnDonations(world);
