@@ -160,7 +160,13 @@ export const addSponsor: ModalLoader<
 
 /** Lets the webmaster choose how much of the website to publish. `PublishService` opens it. */
 export const publishOptions: ModalLoader<
-  { publishDueCount: number; publishedOnce: boolean; currentlyPublishing: boolean; ifDev: boolean },
+  {
+    publishDueCount: number;
+    changedTitles: string[];
+    publishedOnce: boolean;
+    currentlyPublishing: boolean;
+    ifDev: boolean;
+  },
   PublishChoice
 > = () => import('./pages/publish-options.page').then((m) => m.PublishOptionsMenuComponent);
 

@@ -70,6 +70,12 @@ export function itemsToPublish(
   return items;
 }
 
+/** Returns the name of a changed part of the website, or the key of its name. */
+export function publishItemTitle(item: PublishStatusItem): string {
+  if (item.type === 'Page') return createPageTask(item.data).taskTitle;
+  return item.type === 'Team' ? item.data.name : createSharedPartsTask().taskTitle;
+}
+
 /** The text with which the sites server is asked to build the page at this address. */
 export const pageRoute = (url: string) => `page=${url}&np=true`;
 export const teamPath = (id: number) => `teams/team/${id}`;

@@ -41,6 +41,7 @@ import {
   findInitialPages,
   itemsToPublish,
   needsPublishing,
+  publishItemTitle,
   type PublishStatusItem,
   type PublishTask,
   type PublishTimes,
@@ -144,6 +145,7 @@ export class PublishService {
       publishOptions,
       {
         publishDueCount: changedItems?.length ?? 0,
+        changedTitles: [...new Set((changedItems ?? []).map(publishItemTitle))],
         publishedOnce: !!menu?.lastPublishedTimestamp,
         currentlyPublishing: this.runningCount.value > 0,
         ifDev: Environment.devApp && !this.platform.isNative,

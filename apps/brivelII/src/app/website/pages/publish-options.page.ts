@@ -28,6 +28,11 @@ import type { PublishChoice } from '../data/publish.service';
               @if (choice.startsWith('publish') && !developerChoices.includes(choice)) {
                 <p>{{ 'website.publish.about.' + choice | translate }}</p>
               }
+              @if (choice === 'publishEdited') {
+                @for (title of changedTitles(); track title) {
+                  <p>• {{ title | translate }}</p>
+                }
+              }
             </ion-label>
             @if (publishDueCount() && choice.startsWith('publishEdited')) {
               <ion-badge slot="end">{{ publishDueCount() }}</ion-badge>
@@ -40,6 +45,8 @@ import type { PublishChoice } from '../data/publish.service';
 })
 export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
   readonly publishDueCount = input.required<number>();
+  /** What would be published, because another webmaster may have changed it. */
+  readonly changedTitles = input.required<string[]>();
   readonly publishedOnce = input.required<boolean>();
   readonly currentlyPublishing = input.required<boolean>();
   readonly ifDev = input.required<boolean>();
