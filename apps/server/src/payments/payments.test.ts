@@ -584,6 +584,17 @@ it('lets people in the waiting room pay for the team that they want to join', as
   await expect(ask('Priyanka Venkataraghavan', 'invoiceReport', {})).rejects.toThrow('accept you first');
 });
 
+it('lets a mother cancel what her child has ordered, but not the child what she has ordered', async () => {
+  const { charge, findProduct, ask } = await setUp();
+  const bottle = await findProduct('Water bottle');
+  const [fromSami] = await charge(bottle, 'Sami Haddad');
+  const [fromNoor] = await charge(bottle, 'Sami Haddad', { by: 'Noor Haddad' });
+
+  await expect(ask('Harriet Fitzgerald', 'deleteStripeInvoice', { ...fromSami! })).rejects.toThrow();
+  await ask('Noor Haddad', 'deleteStripeInvoice', { ...fromSami! });
+  await expect(ask('Sami Haddad', 'deleteStripeInvoice', { ...fromNoor! })).rejects.toThrow();
+});
+
 it('creates an invoice for each instalment, one month apart', async () => {
   const { charge, findProduct, save, world } = await setUp();
   const plan = await charge(await findProduct('Adult membership in instalments'), 'Wren Ito');

@@ -270,10 +270,14 @@ function reportCancelledPartPayment(partPayment: StoredInvoice, session: Session
   }
 }
 
-/** Cancels an order of the signed-in person or their family, with all its instalments. */
+/**
+ * Cancels an order of the signed-in person or their family, with all its instalments. Guardians can also cancel what
+ * their child has ordered, because they have to pay for it.
+ */
 function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
-  const isOwnOrder =
-    isInOwnFamily(session, invoice.userAccountId) && canWithdrawOrder(invoice, session.userId);
+  const { userAccountId, creatorId } = invoice;
+  const buyerId = isInOwnFamily(session, creatorId) ? creatorId : session.userId;
+  const isOwnOrder = isInOwnFamily(session, userAccountId) && canWithdrawOrder(invoice, buyerId);
   refuseUnless(
     isOwnOrder,
     canCollectInvoice(session, invoice)

@@ -40,7 +40,7 @@ import {
   isPaymentExpected,
   planTotal,
 } from '@common/invoices';
-import { fullName, isLive, relativeIds } from '@common/members';
+import { dependantIdsOf, fullName, isLive, relativeIds } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
@@ -321,12 +321,13 @@ export class ContactInvoiceComponent {
   protected readonly showsEditButton = computed(
     () => this.isStillOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
-  private readonly canDelete = computed(
-    () =>
-      this.canBePaidNow() &&
-      !this.isForAnotherMember() &&
-      canWithdrawOrder(this.invoice(), this.currentUser().userAccountId),
-  );
+  /** Members can cancel their own unpaid orders and those of their children. */
+  private readonly canDelete = computed(() => {
+    const user = this.currentUser();
+    const buyerIds = [user.userAccountId, ...dependantIdsOf(user, this.currentClub().addressBookId)];
+    const isOwnOrder = buyerIds.some((buyerId) => canWithdrawOrder(this.invoice(), buyerId));
+    return this.canBePaidNow() && !this.isForAnotherMember() && isOwnOrder;
+  });
   /** Whether the card has a button that opens a menu. A tap on the card itself shows the invoice. */
   protected readonly hasMenu = computed(() => {
     if (this.adminView() || this.selectable() || this.forConfirmPayments()) return false;
