@@ -1,4 +1,5 @@
 import type { Page } from '@playwright/test';
+import { calendarOf } from '../../apps/server/src/events/state';
 import { ledgerOf } from '../../apps/server/src/payments/invoices/ledger';
 import { questionsAndAnswersOf } from '../../apps/server/src/registration/questions';
 import { markAsSelfRegistered } from '../../apps/server/src/registration/team-requests';
@@ -130,6 +131,20 @@ test.describe('a coach', () => {
     await form.getByRole('button', { name: 'Save', exact: true }).click();
     await expect(page.getByRole('heading', { name: 'Kim Vale' })).toBeVisible();
     expect(kim.email).toBe('kim@people.example');
+  });
+
+  test('doesn’t read that a player hasn’t answered if the events were cancelled', async ({
+    page,
+    server,
+  }) => {
+    const { events } = calendarOf(server.world, 'saltmarsh');
+    for (const event of [...events.values()]) {
+      events.set(event.eventFixtureId, { ...event, cancelledDate: Date.now() });
+    }
+    await find(page, 'Sami Haddad');
+    const availability = detail(page).locator('app-member-availability');
+    await expect(availability).toContainText('Cancelled');
+    await expect(availability).not.toContainText('answered');
   });
 
   test('tries again when a child’s medical information can’t be loaded', async ({ page, server }) => {

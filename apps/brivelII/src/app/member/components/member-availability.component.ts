@@ -5,7 +5,7 @@ import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { NotLoadedComponent } from '@app/shared/components/not-loaded.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
-import { currentResponse, isSelected } from '@common/events';
+import { currentResponse, isCancelled, isSelected } from '@common/events';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -26,6 +26,7 @@ export class MemberAvailabilityComponent {
   readonly contactLabels = input.required<ContactLabel[]>();
 
   protected readonly startOfToday = this.dates.startOfToday;
+  protected readonly isCancelled = isCancelled;
   private readonly userAccountId = computed(() => this.contact().userAccountId);
   protected readonly events = resource({
     params: this.userAccountId,
@@ -53,8 +54,14 @@ export class MemberAvailabilityComponent {
     return monthOf(events[index]) !== monthOf(events[index - 1]);
   }
 
-  /** The icon for the member's reply. Without a reply, it tells whether they have seen the event. */
-  protected replyIconFor({ eventUserStatus }: EventFixture): { name: string; icon: string; style: string } {
+  /**
+   * The icon for the member's reply. Without a reply, it tells whether they have seen the event. Nobody has to reply to
+   * a cancelled event.
+   */
+  protected replyIconFor(event: EventFixture): { name: string; icon: string; style: string } {
+    if (isCancelled(event)) return { name: 'cancelled', icon: 'remove', style: 'open' };
+
+    const { eventUserStatus } = event;
     const replyIcons = {
       Yes: { name: 'yes', icon: 'checkmark', style: 'yes' },
       No: { name: 'no', icon: 'close', style: 'no' },
