@@ -78,7 +78,11 @@ export class FamilyService {
 export const isInWaitingRoom = (person: Person): boolean =>
   isWaiting(person) && !person.address?.waitingData?.declinedById;
 
-/** Returns the club's text for a member without a team, or undefined if the person has a team or needs none. */
+/**
+ * Returns the club's text for a member without a team, or undefined if the person has a team or needs none. An empty text
+ * means that the member is waiting for a team. Those who have left their only team, and are now in the section above,
+ * aren't waiting, and managers don't see them among the people who need a team.
+ */
 export function noTeamsMessageFor(
   user: CurrentUser,
   labels: ContactLabel[] | undefined,
@@ -97,5 +101,6 @@ export function noTeamsMessageFor(
   if (isInTeam) return undefined;
 
   const labelWithText = userLabels.find(({ customHtml }) => customHtml);
-  return { text: labelWithText?.customHtml ?? '' };
+  const isWaitingForTeam = userLabels.every(({ displayRegistration }) => displayRegistration);
+  return labelWithText || isWaitingForTeam ? { text: labelWithText?.customHtml ?? '' } : undefined;
 }

@@ -29,7 +29,8 @@ it('shows members without a team the text of their group', () => {
   const label = (contactLabelId: number, displayTeam: boolean, customHtml = '') =>
     ({ contactLabelId, displayTeam, customHtml, deletedDate: -1 }) as ContactLabel;
   const committee = { ...label(4, false), displayManagement: true };
-  const labels = [label(1, true), label(2, false, '<b>Soon</b>'), committee];
+  const newMembers = { ...label(5, false), displayRegistration: true };
+  const labels = [label(1, true), label(2, false, '<b>Soon</b>'), committee, newMembers, label(6, false)];
   const on = (contactLabelId: number) =>
     ({ address: {}, addressLabels: [{ contactLabelId, deletedTimestamp: -1 }] }) as unknown as CurrentUser;
 
@@ -37,6 +38,9 @@ it('shows members without a team the text of their group', () => {
   expect(noTeamsMessageFor(on(4), labels)).toBeUndefined();
   expect(noTeamsMessageFor(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
   expect(noTeamsMessageFor(on(3), labels)).toEqual({ text: '' });
+  expect(noTeamsMessageFor(on(5), labels)).toEqual({ text: '' });
+  // This member has left their only team, and is now in the section above.
+  expect(noTeamsMessageFor(on(6), labels)).toBeUndefined();
   expect(
     noTeamsMessageFor({ ...on(3), address: { isWebmaster: true } as ContactAddress }, labels),
   ).toBeUndefined();
