@@ -787,6 +787,23 @@ it('tells the coach when an administrator adds a child to the team, but not who 
   expect(await newsOf('Wren Ito')).toContain('joined');
 });
 
+it('tells players who leave their only team for the section above which team they have left', async () => {
+  const { ask, id, world } = setUp();
+  const [section, team, otherTeam] = ['Seniors', 'Women’s 2nds', 'Men’s 1sts'].map(
+    (name) => world.teamsOf('saltmarsh').find((entry) => entry.name === name)!.teamId,
+  );
+  const newsAfterMove = async (name: string, formerTeamId = 0) => {
+    const { clubRoleId = 0 } = rolesOf(world, 'saltmarsh').find((role) => role.name === 'Player') ?? {};
+    const place = { contactLabelId: section!, clubRoleId, formerTeamId, sendNotifications: true };
+    await ask('Maëlle Kowalczyk', 'labelUser', { ...place, targetUserId: id(name) });
+    const { unviewedNotifications = [] } = await ask(name, 'unviewedNotifications', {});
+    const news = unviewedNotifications.find(({ contactLabel }) => contactLabel?.name === 'Seniors');
+    return [news?.interactionType.name, news?.contactLabel?.formerTeam];
+  };
+  expect(await newsAfterMove('Wren Ito', team)).toEqual(['transferred', 'Women’s 2nds']);
+  expect(await newsAfterMove('Valentina Murphy', otherTeam)).toEqual(['added', undefined]);
+});
+
 it('keeps at least one administrator with full rights in every club', async () => {
   const { ask, id, world } = setUp();
   const limit = async (name: string) => {

@@ -70,7 +70,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     pushTeamChange(session, member, teamId);
     const shouldAnnounce = !!request.sendNotifications && !previousRole;
     if (shouldAnnounce) {
-      notifyOfNewTeam(session, member, teamId);
+      const formerTeam = member.roles.find((place) => matchesId(request.formerTeamId, place.teamId));
+      notifyOfNewTeam(session, member, teamId, formerTeam?.teamId);
     }
     if ((shouldAnnounce || joinsByInvitation) && role.name !== 'Guardian') {
       notifyManagersOfNewMember(session, member, teamId);
@@ -222,12 +223,20 @@ function notifyManagersOfNewMember(session: Session, { userAccountId }: Member, 
   }
 }
 
-/** Notifies a member and their guardians that somebody has added the member to a team. */
-function notifyOfNewTeam(session: Session, { userAccountId }: Member, teamId: number): void {
+/** Notifies a member and their guardians that somebody has added the member to a team, or moved them from another. */
+function notifyOfNewTeam(
+  session: Session,
+  { userAccountId }: Member,
+  teamId: number,
+  formerTeamId?: number,
+): void {
+  const news = describeTeam(session, teamId);
+  const formerTeam = session.world.teams.get(formerTeamId ?? 0)?.name;
+  const change = formerTeam ? 'transferred' : 'added';
   const readers = recipientsOf(session, [userAccountId]).filter(({ id }) => id !== session.userId);
   for (const reader of readers) {
-    const notificationName = reader.id === userAccountId ? 'added' : 'addedChild';
-    reader.notify(notificationName, describeTeam(session, teamId));
+    const notificationName = reader.id === userAccountId ? change : `${change}Child`;
+    reader.notify(notificationName, { ...news, contactLabel: { ...news.contactLabel, formerTeam } });
   }
 }
 

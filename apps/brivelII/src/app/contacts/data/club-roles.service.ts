@@ -100,12 +100,15 @@ export class ClubRolesService {
     return answer.clubRole;
   }
 
-  /** Gives a member a role in a team or group. If `clubRoleId` is -1, creates a new role from `role`. */
+  /**
+   * Gives a member a role in a team or group. If `clubRoleId` is -1, creates a new role from `details`. These can also
+   * name the team that the member is leaving for this group.
+   */
   async addLabel(
     targetUserId: number,
     contactLabelId: number,
     clubRoleId: number,
-    role: Partial<Omit<ClubRole, 'clubRoleId'>> = {},
+    details: Partial<Omit<ClubRole, 'clubRoleId'>> & Pick<Request<'labelUser'>, 'formerTeamId'> = {},
     sendNotifications = true,
     conversationMessageId?: number,
   ): Promise<AddressLabel | false> {
@@ -114,7 +117,7 @@ export class ClubRolesService {
       contactLabelId,
       clubRoleId,
       sendNotifications,
-      ...role,
+      ...details,
     };
     if (conversationMessageId) {
       fields.conversationMessageId = conversationMessageId;

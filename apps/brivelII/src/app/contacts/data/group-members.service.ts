@@ -173,6 +173,7 @@ export class GroupMembersService {
       contact.userAccountId,
       section.contactLabelId,
       newRole?.clubRoleId ?? -1,
+      { formerTeamId: previousRoles[0]?.contactLabelId },
     );
     if (addressLabel) {
       await this.removeRoles(contact, previousRoles);

@@ -99,6 +99,14 @@ it.each<[string, Partial<Notification>, object]>([
     { key: 'notifications.sentences.added.group' },
   ],
   [
+    'transferred',
+    { contactLabel: { contactLabelId: 9, name: 'Seniors', displayTeam: false, formerTeam: 'Men’s 1sts' } },
+    {
+      key: 'notifications.sentences.transferred.group',
+      values: { label: 'Seniors', formerTeam: 'Men’s 1sts' },
+    },
+  ],
+  [
     'fake',
     { waitingRoomUsers: true },
     { key: 'notifications.sentences.waitingRoom', values: { people: 'Ann Lee', count: 1 } },

@@ -129,13 +129,17 @@ function directDebitSentence(
 }
 
 function teamSentence(
-  { name: label, displayTeam }: Pick<ContactLabel, 'name' | 'displayTeam'>,
+  { name: label, displayTeam, formerTeam }: NonNullable<Notification['contactLabel']>,
   interaction: string,
   who: Who,
   wording: Wording,
 ): Sentence {
   const kind = displayTeam ? 'team' : 'group';
-  return firstExistingText([`${interaction}.${kind}`, `added.${kind}`], { label, ...who }, wording);
+  return firstExistingText(
+    [`${interaction}.${kind}`, `added.${kind}`],
+    { label, formerTeam, ...who },
+    wording,
+  );
 }
 
 function emailSentence({ subject }: { subject: string }, interaction: string, who: Who): Sentence {
