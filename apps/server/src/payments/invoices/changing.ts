@@ -275,7 +275,7 @@ function reportCancelledPartPayment(partPayment: StoredInvoice, session: Session
  * their child has ordered, because they have to pay for it.
  */
 function cancelOwnOrder(invoice: StoredInvoice, session: Session): void {
-  const { userAccountId, creatorId } = invoice;
+  const { userAccountId, creatorId = session.userId } = invoice;
   const buyerId = isInOwnFamily(session, creatorId) ? creatorId : session.userId;
   const isOwnOrder = isInOwnFamily(session, userAccountId) && canWithdrawOrder(invoice, buyerId);
   refuseUnless(
