@@ -389,7 +389,10 @@ class EventNews {
 
     const { startDate, matchTime } = eventBeforeMove;
     const isSameDay = formatter.day(startDate) === formatter.day(event.startDate);
-    const time = isSameDay && matchTime > 0 ? formatter.time(matchTime) : this.formatTime(eventBeforeMove);
+    const hadTime = matchTime > 0;
+    if (isSameDay && !hadTime) return undefined;
+
+    const time = isSameDay ? formatter.time(matchTime) : this.formatTime(eventBeforeMove);
     return previousTimeText[formatter.language](time);
   }
 

@@ -126,6 +126,8 @@ export default [
       me es imposible ir, al final si podemos, he puesto que no por error, tiene examen y no va, my mom
       wont let me play,
       can’t come to the meeting, won’t be there, not coming to training,
+      send my apologies, apologies for the annual meeting, excuse me from the general meeting,
+      excusar mi asistencia a la asamblea, disculpar mi ausencia,
       no puedo ir a la reunión, no voy a entrenar, no viene a entrenar,
       wedding, funeral, family visit, visitors at home, homework, school trip, birthday, class trip,
       church, recital, braces, vaccination, hospital visit, working late,
@@ -277,6 +279,19 @@ export default [
       winter party, clean up day, two trainings a week, dos entrenos por semana,
       new training group times,
       three trainings next week, tres entrenos la semana que viene
+    `,
+  },
+  {
+    name: 'tournament',
+    icon: 'trophy-outline',
+    opens: { funcName: 'addEvent' },
+    needs: ['isManager'],
+    isHelp: true,
+    words: `
+      tournament, tournaments, create a tournament, enter a tournament, indoor tournament, plan a tournament,
+      tournament results, results of a tournament, several matches on one day, four matches on one day,
+      torneo, torneos, crear un torneo, torneo de fútbol sala, organizar un torneo, resultados del torneo,
+      varios partidos el mismo día, cuatro partidos en un día
     `,
   },
   {

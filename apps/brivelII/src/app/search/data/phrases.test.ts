@@ -232,6 +232,7 @@ const phrases = {
     giftAid: claim gift aid; tax relief donations; donation tax
   `,
   coach: `
+    tournament: tournament; indoor tournament; tournament results; several matches on one day; varios partidos el mismo día
     playerNotes: notes about a player; player ratings; valorar a un jugador
     trainingGroups: split team into groups; dividir el equipo en grupos
     playersPhotos: who may be photographed; quién no puede salir en fotos
@@ -330,6 +331,7 @@ const phrases = {
     attendanceReport or teamStats: season numbers; number of goals this season; balance de la temporada
   `,
   player: `
+    answerEvent: apologies for the annual meeting; send my apologies; excusar mi asistencia a la asamblea
     passOnTicket: lost my ticket; regalar mi entrada; give my pass to my brother
     captain: who is the captain; play as goalkeeper; quién es el capitán
     suspension: how long am I banned; appeal a red card; recurrir una sanción; who is the referee
