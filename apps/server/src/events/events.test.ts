@@ -733,6 +733,27 @@ it('names a new kit, and mentions new notes', async () => {
   expect(world.outbox.letters.at(-1)?.text).not.toMatch(/New kit|new notes/);
 });
 
+it('names a new meeting time and a new end, but not if the event only moves to another day', async () => {
+  const { ask, next, world } = setUp();
+  const { eventFixtureId, startDate, matchTime } = next('Women’s 2nds', 'Training');
+  const newsAbout = async (updateFields: Partial<EventFixture>) => {
+    await ask(manager, 'saveEvent', { eventFixtureId, localId: 1, sendPrompts: true, updateFields });
+    return world.outbox.letters.at(-1)?.text;
+  };
+  const times = { meetTime: matchTime - HOUR_MS / 4, endDate: matchTime + HOUR_MS };
+  const format = (time: number) => DateTime.fromMillis(time, { zone: 'Europe/London' }).toFormat('HH:mm');
+  const [meetingTime, end] = [times.meetTime, times.endDate].map(format);
+  expect(await newsAbout(times)).toContain(`New meeting time: ${meetingTime}.\nIt now ends at ${end}.`);
+
+  const nextDay = {
+    startDate: startDate + DAY_MS,
+    matchTime: matchTime + DAY_MS,
+    meetTime: times.meetTime + DAY_MS,
+    endDate: times.endDate + DAY_MS,
+  };
+  expect(await newsAbout(nextDay)).not.toMatch(/New meeting time|now ends/);
+});
+
 it('gives the new and the previous time in the notification if an event has moved', async () => {
   const { ask, next } = setUp();
   const { eventFixtureId, startDate, matchTime } = next('Women’s 2nds', 'Training');

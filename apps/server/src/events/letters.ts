@@ -151,6 +151,16 @@ export const newPlaceTexts: Record<Language, (place: string) => string> = {
   es: (place) => `Ahora es en ${place}.`,
 };
 
+export const newMeetingTimeTexts: Record<Language, (time: string) => string> = {
+  en: (time) => `New meeting time: ${time}.`,
+  es: (time) => `Nueva hora de quedada: ${time}.`,
+};
+
+export const newEndTexts: Record<Language, (time: string) => string> = {
+  en: (time) => `It now ends at ${time}.`,
+  es: (time) => `Ahora termina a las ${time}.`,
+};
+
 export const newKitTexts: Record<Language, (kit: string) => string> = {
   en: (kit) => `New kit: ${kit}.`,
   es: (kit) => `Nueva equipación: ${kit}.`,

@@ -29,7 +29,9 @@ import {
   eventReinstatedText,
   invitedToSeveral,
   meetingTimeText,
+  newEndTexts,
   newKitTexts,
+  newMeetingTimeTexts,
   newNotesText,
   newPlaceTexts,
   notInvitedText,
@@ -201,7 +203,7 @@ class EventNews {
     });
   }
 
-  /** The time, teams, place and link of the event, and its new kit or notes. */
+  /** The time, teams, place and link of the event, and what else is new about it. */
   private describeEvent(): string {
     const { event, formatter, session, view } = this;
     const { language } = formatter;
@@ -364,7 +366,7 @@ class EventNews {
     return hasNewPlace && !isChangeOfCancelledEvent ? newPlaceTexts[formatter.language](place) : undefined;
   }
 
-  /** Says what is new about the event, apart from its time and place. */
+  /** Says what is new about the event, apart from its start and place. */
   private get newDetailTexts(): string[] {
     const { event, formatter, isChangeOfCancelledEvent } = this;
     const { before } = this.options;
@@ -373,6 +375,14 @@ class EventNews {
     const { kit, notes } = event;
     const { language } = formatter;
     const texts: string[] = [];
+    const newMeetingTime = this.findNewTime(before.meetTime, event.meetTime);
+    if (newMeetingTime) {
+      texts.push(newMeetingTimeTexts[language](newMeetingTime));
+    }
+    const newEnd = this.findNewTime(before.endDate, event.endDate);
+    if (newEnd) {
+      texts.push(newEndTexts[language](newEnd));
+    }
     if (kit && kit !== before.kit) {
       texts.push(newKitTexts[language](kit));
     }
@@ -380,6 +390,13 @@ class EventNews {
       texts.push(newNotesText[language]);
     }
     return texts;
+  }
+
+  /** Returns a time of day that has changed. It stays the same if the event only moves to another day. */
+  private findNewTime(timeBefore = -1, time = -1): string | undefined {
+    const { formatter } = this;
+    const isSame = timeBefore > 0 && formatter.time(timeBefore) === formatter.time(time);
+    return time > 0 && !isSame ? formatter.time(time) : undefined;
   }
 
   /** The event's earlier time. If the event is still on the same day, the day is left out. */
