@@ -138,12 +138,22 @@ export function deadlinePassed(
   return deadline !== undefined && deadline < now;
 }
 
+/** Whether invited people see each other's replies. At socials, only managers see who comes. */
+export const areRepliesVisible = ({
+  eventType,
+  publishOptions,
+}: Pick<EventFixture, 'eventType' | 'publishOptions'>): boolean =>
+  eventType !== 'Social' && publishOptions?.availabilityVisible !== false;
+
 /**
  * How many places are left at an event without tickets, counted by the replies. Undefined if the number of places is
  * unlimited, or if the replies aren't loaded yet.
  */
 export function freePlacesLeft(
-  event: Pick<EventFixture, 'responseOptions' | 'publishOptions' | 'eventUsersData' | 'spacesTaken'>,
+  event: Pick<
+    EventFixture,
+    'eventType' | 'responseOptions' | 'publishOptions' | 'eventUsersData' | 'spacesTaken'
+  >,
   invited: readonly Pick<EventUser, 'responseType'>[] | undefined = event.eventUsersData?.data,
 ): number | undefined {
   const places = event.responseOptions?.spaces ?? 0;
@@ -151,8 +161,7 @@ export function freePlacesLeft(
 
   const visiblyTaken = invited.filter(({ responseType }) => responseType === 'Yes').length;
   // If members can't see each other's replies, the server only tells them how many places are taken.
-  const areRepliesHidden = event.publishOptions?.availabilityVisible === false;
-  const takenByOthers = areRepliesHidden ? (event.spacesTaken ?? 0) : 0;
+  const takenByOthers = areRepliesVisible(event) ? 0 : (event.spacesTaken ?? 0);
   return Math.max(0, places - visiblyTaken - takenByOthers);
 }
 

@@ -1991,6 +1991,24 @@ it('hides answers from other members if the event’s settings say so', async ()
   expect(freePlacesLeft(eventFixture, eventUsers)).toBe(1);
 });
 
+it('shows only managers who comes to a social, but everybody how many places are free', async () => {
+  const { ask, id, change, world } = setUp();
+  const { events } = calendarOf(world, 'saltmarsh');
+  const quiz = [...events.values()].find(({ title }) => title === 'Quiz and curry night')!;
+  const { eventFixtureId } = quiz;
+  const going = [...calendarOf(world, 'saltmarsh').inviteesOf(quiz).values()].filter(
+    ({ responseType }) => responseType === 'Yes',
+  );
+  change(quiz, { responseOptions: { spaces: going.length + 2 } });
+
+  const { eventUsers } = await ask(player, 'eventFixtureUsers', { eventFixtureId });
+  const strangers = eventUsers.filter(({ userAccountId }) => ![id(player), id(son)].includes(userAccountId));
+  expect(strangers.length).toBeGreaterThan(3);
+  expect(strangers.filter(({ responseType }) => responseType)).toEqual([]);
+  const { eventFixture } = await ask(player, 'getEventFixture', { eventFixtureId });
+  expect(freePlacesLeft(eventFixture, eventUsers)).toBe(2);
+});
+
 it('shows people outside a match who plays and how many are coming, but nobody’s reasons', async () => {
   const { ask, next, change, id } = setUp();
   const event = next('Under 12 Otters');

@@ -1,5 +1,6 @@
 import { isDeletedMessage } from '@common/conversations';
 import {
+  areRepliesVisible,
   canManageEvent,
   deadlinePassed,
   freePlacesLeft,
@@ -243,10 +244,8 @@ export class EventView {
    * the person can’t see the answers themselves.
    */
   private countHiddenAcceptances(event: StoredEvent): number {
-    const { responseOptions, publishOptions } = event;
-    const hasLimitedPlaces = !!responseOptions?.spaces;
-    const areAnswersHidden = publishOptions?.availabilityVisible === false;
-    if (!hasLimitedPlaces || !areAnswersHidden) return 0;
+    const hasLimitedPlaces = !!event.responseOptions?.spaces;
+    if (!hasLimitedPlaces || areRepliesVisible(event)) return 0;
 
     const seesAnswers = this.canManage(event) || this.isAskedToMarkPresence(event);
     if (seesAnswers) return 0;
@@ -402,13 +401,12 @@ export function withoutDraftSelection(invitee: EventUser): EventUser {
 }
 
 /** What invited people see of somebody outside their family. */
-function visibleToOtherInvitees({ publishOptions }: StoredEvent, invitee: EventUser): EventUser {
-  const { availabilityVisible = true, teamsheetVisible = false } = publishOptions ?? {};
+function visibleToOtherInvitees(event: StoredEvent, invitee: EventUser): EventUser {
   const visibleInvitee = { ...withoutDraftSelection(invitee), lastViewedDate: -1, responseMessage: '' };
-  if (!availabilityVisible) {
+  if (!areRepliesVisible(event)) {
     Object.assign(visibleInvitee, { responseType: null, respondedDate: -1 });
   }
-  if (!teamsheetVisible) {
+  if (!event.publishOptions?.teamsheetVisible) {
     Object.assign(visibleInvitee, { selected: -1, acknowledgedSelection: -1 });
   }
   return visibleInvitee;
