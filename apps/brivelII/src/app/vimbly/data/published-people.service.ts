@@ -13,6 +13,8 @@ import { sectionOf } from './sections';
 
 /** How long to wait for the club's members. */
 const MEMBERS_TIMEOUT_MS = 10_000;
+/** How long to wait for what has changed since they were loaded. */
+const CHANGES_TIMEOUT_MS = 4000;
 
 /** Whether a member doesn't want to be published. If they haven't answered the question, they can be published. */
 export const refusesPublication = (contact?: Pick<Contact, 'address'>): boolean =>
@@ -97,7 +99,7 @@ export class PublishedPeopleService {
     const idsToCheck = ids.filter((id) => !confirmedIds.has(id));
     if (!idsToCheck.length) return true;
 
-    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    await this.loadLatestMembers();
     const people = idsToCheck.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
     const { warnings, concernedPeople } = this.findConcerns(people, photographedIds);
     const [header, ...otherWarnings] = warnings;
@@ -134,7 +136,7 @@ export class PublishedPeopleService {
   async confirmPhotosOfTeams(teamIds: readonly number[]): Promise<boolean> {
     if (!teamIds.length) return true;
 
-    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    await this.loadLatestMembers();
     const isInTeam = ({ addressLabels }: Contact) =>
       addressLabels.some((place) => isLive(place) && teamIds.includes(place.contactLabelId));
     const hasChildWithoutPhotos = this.addressBook
@@ -144,6 +146,12 @@ export class PublishedPeopleService {
 
     const text = (key: string) => this.language.text(`Vimbly.builder.unpublished.${key}`);
     return this.alerts.confirm(text('teamPhotos'), text('teamPhotosText'), text('teamPhotosChecked'));
+  }
+
+  /** A family may have withdrawn its consent since the app has loaded the members. */
+  async loadLatestMembers(): Promise<void> {
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    await withTimeout(this.addressBook.wsSyncAddressBook(true), CHANGES_TIMEOUT_MS);
   }
 
   /** Finds people who don't want to be shown, or who have left the club, and describes the problem. */

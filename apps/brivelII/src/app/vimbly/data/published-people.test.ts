@@ -6,6 +6,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { expect, it, vi } from 'vitest';
+import { directoryOf } from '../../../../../server/src/contacts/state';
 import { signIn } from '../../../../../server/src/testing/device';
 import { PublishedPeopleService, refusesPublication } from './published-people.service';
 
@@ -48,6 +49,29 @@ it('asks once for each post about people who do not want to be published or have
   expect(confirm).toHaveBeenCalledTimes(3);
 });
 
+it('asks about somebody who has withdrawn their consent since the app was opened', async () => {
+  const device = await signIn('Gwenllian Prys-Abercrombie');
+  device.enter('saltmarsh');
+  const book = TestBed.inject(AddressBookService);
+  await book.waitForAllMembers();
+  const { userAccountId } = book
+    .getViewAddressBook()
+    .find((contact) => contact.address.publicationConsent && !isDeletedMember(contact))!;
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  const people = TestBed.inject(PublishedPeopleService);
+  expect(await people.confirmPublication([userAccountId])).toBe(true);
+
+  const place = device.world.membership('saltmarsh', userAccountId)!;
+  const { addresses } = directoryOf(device.world);
+  addresses.set(place.addressId, { ...addresses.get(place.addressId)!, publicationConsent: false });
+  // Two syncs within two seconds would be one.
+  vi.useFakeTimers({ toFake: ['Date'], now: Date.now() + 5000 });
+  place.edited = Date.now();
+  expect(await people.confirmPublication([userAccountId])).toBe(false);
+  expect(confirm).toHaveBeenCalledTimes(1);
+  vi.useRealTimers();
+});
+
 it('asks about people who refuse photos only if a photo shows them', async () => {
   const said = { photoPermission: false } as { photoPermission: boolean; publicationConsent?: boolean };
   const confirm = vi.fn(async () => false);
@@ -57,6 +81,7 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
     providers: [
       provide(AddressBookService, {
         waitForAllMembers: async () => undefined,
+        wsSyncAddressBook: async () => undefined,
         getContactSync: () => contact,
       }),
       provide(AlertsService, { confirm }),

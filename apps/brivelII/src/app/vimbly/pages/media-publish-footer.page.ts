@@ -6,6 +6,7 @@ import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
+import { Task } from '@app/shared/task';
 import { hasRefusedPhotos } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
@@ -37,7 +38,7 @@ import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
         [class.disabled-publishButton1]="isDisabled()"
         [disabled]="isDisabled()"
         [style.--done.%]="progress()"
-        (click)="checkForTags()"
+        (click)="publishOnce.run()"
       >
         {{
           (post()?.publishing ? 'mediaUpload.publishing' : 'Vimbly.builder.components.uploadMedia.publish')
@@ -79,6 +80,8 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       !!this.post()?.publishing,
   );
 
+  protected readonly publishOnce = new Task(() => this.checkForTags());
+
   /**
    * Ionic calls this when the page has opened. The page shows the progress of the uploads, so the indicator isn't
    * needed.
@@ -119,8 +122,12 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
    * Only checks the permission for photos. Members who don't want their name to be published can be in the newsfeed,
    * because only the club can read it.
    */
-  private confirmPhotosOfTaggedMembers(): Promise<boolean> {
-    const photographedIds = this.taggedIds('USER_ACCOUNT').filter((id) => {
+  private async confirmPhotosOfTaggedMembers(): Promise<boolean> {
+    const memberIds = this.taggedIds('USER_ACCOUNT');
+    if (!memberIds.length) return true;
+
+    await this.publicationCheck.loadLatestMembers();
+    const photographedIds = memberIds.filter((id) => {
       const member = this.addressBook.getContactSync(id);
       return !!member && hasRefusedPhotos(member);
     });
