@@ -163,6 +163,17 @@ export default [
     `,
   },
   {
+    name: 'refusedPhotos',
+    icon: 'camera-outline',
+    tool: 'membersCenter',
+    isHelp: true,
+    words: `
+      photo consent of a member, mother refuses photos, family withdraws photo consent,
+      parents don’t allow photos any more, change publication consent,
+      consentimiento de fotos de un miembro, una madre no quiere fotos, la familia retira el permiso de fotos
+    `,
+  },
+  {
     name: 'firstAiders',
     icon: 'bandage-outline',
     tool: 'membersCenter',

@@ -33,6 +33,7 @@ const [{ default: en }, { default: es }] = await Promise.all([
  */
 const phrases = {
   administrator: `
+    refusedPhotos: photo consent; mother refuses photos; una madre no quiere fotos
     clubEmail: club email address; change the club’s email; correo del club
     formerMembers: ex members; life member; antiguos socios; socio honorario
     sellTickets: special tickets; complimentary ticket; entrada vip
