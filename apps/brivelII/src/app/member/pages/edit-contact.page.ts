@@ -32,6 +32,7 @@ import {
 import { countryByCode } from '@common/countries';
 import {
   birthdayToIsoDate,
+  dependantIdsOf,
   genders,
   guardianIdsOf,
   isDeletedMember,
@@ -116,6 +117,14 @@ export class EditContactComponent extends FormScreen<void> {
     if (!loadedContact || !this.allContacts()) return loadedContact;
 
     return this.addressBook.getLoadedContact(loadedContact.userAccountId) ?? loadedContact;
+  });
+
+  protected readonly hasFamily = computed(() => {
+    const contact = this.contact();
+    const relativeIds = [guardianIdsOf, dependantIdsOf].flatMap((idsOf) =>
+      contact ? idsOf(contact, contact.addressBookId) : [],
+    );
+    return relativeIds.length > 0;
   });
 
   protected readonly theForm = new FormGroup({
