@@ -225,6 +225,7 @@ export default [
     isAvailable: ({ rights }) => !rights.canManagePayments,
     isHelp: true,
     words: `
+      pay for my grandson, pay for my granddaughter, pagar la cuota de mi nieto,
       grandad wants to pay, grandma pays the fee, grandparents pay, can my grandfather pay the membership,
       somebody else pays for us, uncle pays, pay as a gift, fee as a birthday present, send the bill to
       grandma, payment link for grandad, pay with somebody else’s card,

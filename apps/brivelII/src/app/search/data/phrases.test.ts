@@ -476,7 +476,7 @@ const phrases = {
     splitBill: split the bill with my ex; split pizza bill
     eventReminder: remind me of training; my son forgets training; avísame del partido el día antes
     undecided: i don’t know yet; not sure if we can come; no sé si podemos ir
-    relativePays: grandad wants to pay; membership as a present from grandma; los abuelos pagan la cuota
+    relativePays: pay for grandson; pagar a mi nieta; grandad wants to pay; membership as a present from grandma; los abuelos pagan la cuota
     paymentFails: no me deja pagar; my card doesn’t work
     changeOrder: swap shirt size; talla camiseta; kid outgrew her uniform
     askTeam: lost jacket; my son forgot his jacket on the bus; perdio la chaqueta; sell old cleats
