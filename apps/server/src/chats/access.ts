@@ -1,4 +1,4 @@
-import { isDeletedMessage, isInConversation } from '@common/conversations';
+import { isDeletedMessage, isInConversation, wasMemberWhenSent } from '@common/conversations';
 import type { ConversationKey, PollQuestion } from '@common/wire/chats';
 import type { ResourceTag } from '@common/wire/media';
 import type { Method, Push } from '@common/wire/wire';
@@ -119,17 +119,19 @@ export const poll = defineRecordAccess(
 
 /**
  * Sends a push to everybody in a conversation whom the signed-in person can reach, except for the device that caused the
- * push.
+ * push. If it is about a message, people who weren’t in the conversation when it was sent don’t get the push.
  */
 export function pushToChat<M extends Method>(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
   method: M,
   getData: (userId: number) => Push<M>,
+  aboutMessage?: StoredMessage,
 ): void {
   const receivers = chat.members.filter(
     (member) =>
       isInConversation(member) &&
+      (!aboutMessage || wasMemberWhenSent(member, aboutMessage)) &&
       chats.visibility.canReach(chat, session.userId, member.userAccountId) &&
       !chats.visibility.isBlockedBy(chat, member.userAccountId) &&
       !chats.visibility.isClosedFor(chat, member.userAccountId),

@@ -23,14 +23,20 @@ export class ChatVisibility {
    * Whether somebody can’t open a conversation yet. All conversations are closed until people confirm the address to
    * which the club sent their invitation. Groups and chats with other people’s children are also closed until the club
    * accepts them as members. So whoever is put back into the waiting room can’t go on writing to a child.
+   *
+   * Guardians read along as soon as somebody has written. Until then, a child may only have seen who reads along, and
+   * may want to talk to somebody else about them.
    */
   isClosedFor(chat: Chat, userId: number): boolean {
+    const isOneToOne = chat.record.conversationType === 'Standard';
+    const isReadingAlong = guardiansIn(chat).some(({ userAccountId }) => userAccountId === userId);
+    if (isOneToOne && isReadingAlong && !chat.messages.length) return true;
+
     const member = this.world.membership(chat.club, userId);
     if (!member) return false;
     if (!isInvitedPerson(this.world, member)) return true;
 
-    const isGroup = chat.record.conversationType !== 'Standard';
-    return !!member.waiting && (isGroup || this.isWritingToChildOfOthers(chat, userId));
+    return !!member.waiting && (!isOneToOne || this.isWritingToChildOfOthers(chat, userId));
   }
 
   private isWritingToChildOfOthers(chat: Chat, userId: number): boolean {

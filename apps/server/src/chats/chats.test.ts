@@ -283,6 +283,41 @@ it('reports a conversation only to administrators who are not in it', async () =
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });
 
+it('tells people who join a group nothing about the messages and polls from before', async () => {
+  const { ask, world, pushed } = server();
+  const [bo, wren] = ['Bo Li', 'Wren Ito'].map((name) => world.personNamed(name).userAccountId);
+  const wish = {
+    localId: 1,
+    title: 'About Wren',
+    image: '',
+    conversationType: 'Group',
+    userAccountIds: [bo],
+  };
+  const key = await ask('Noor Haddad', 'createConversation', wish);
+  const poll = await ask('Noor Haddad', 'sendMessage', { ...said, ...key, message: POLL_TIME_MESSAGE });
+  const { pollQuestion } = await ask('Noor Haddad', 'savePoll', {
+    attachToId: poll.conversationMessageId,
+    pollQuestion: {
+      questionText: 'Should Wren go?',
+      type: 'BASIC',
+      pollAnswerOptions: ['Yes', 'No'].map((answerText) => ({ answerText })),
+    },
+  });
+  await ask('Bo Li', 'conversationAddUser', { ...key, targetUserAccountId: wren });
+
+  pushed.length = 0;
+  const [{ pollAnswerOptionId, pollQuestionId }] = pollQuestion.pollAnswerOptions;
+  const pollAnswer = { pollQuestionId, pollAnswerOptionId, userAccountId: bo, checked: true };
+  await ask('Bo Li', 'answerPoll', { pollAnswer });
+  await ask('Noor Haddad', 'deleteMessage', { ...key, ...poll });
+  const readersOf = (method: string) =>
+    pushed.filter((push) => push.method === method).flatMap(({ userIds }) => userIds);
+  for (const method of ['answerPoll', 'sendMessage']) {
+    expect(readersOf(method)).toContain(bo);
+    expect(readersOf(method)).not.toContain(wren);
+  }
+});
+
 it('keeps messages readable for somebody who has reported them before they were deleted', async () => {
   const { ask, chat } = server();
   const { key } = chat('Tour committee');
@@ -443,6 +478,27 @@ describe('a child is never alone in a conversation', () => {
     expect(people(world, conversationId)).toEqual(['Tomasz']);
   });
 
+  it('but the guardian sees a chat only once somebody has written, and the club learns who reads along', async () => {
+    const { ask, world } = server();
+    const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
+    const wish = { localId: 1, userAccountIds: [userAccountId], title: '', image: '' };
+    const { conversationId } = await ask('Sami Haddad', 'createConversation', wish);
+    const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
+    const isShownToGuardian = async () => {
+      const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
+      return conversations.some(
+        (shown: { conversationId: number }) => shown.conversationId === conversationId,
+      );
+    };
+    expect(await isShownToGuardian()).toBe(false);
+    expect(await ask('Noor Haddad', 'getConversation', { conversationId })).toContain('can’t find');
+    await ask('Sami Haddad', 'sendMessage', { ...said, conversationId });
+    expect(await isShownToGuardian()).toBe(true);
+
+    await ask('Sami Haddad', 'reportConversation', { conversationId, description: 'Help' });
+    expect(world.outbox.letters.at(-1)?.text).toContain('also reaches Noor Haddad');
+  });
+
   it('until the child comes of age and continues the same conversation without the guardian', async () => {
     const { ask, world } = server();
     const [sami, seun] = ['Sami Haddad', 'Oluwaseun Adébáyò-Fairweather'].map((name) =>
@@ -481,6 +537,7 @@ describe('a child is never alone in a conversation', () => {
     world.joinClub('trap', sami!.userAccountId, { detailsTypedByClub: { ...sami!, dob: '' } });
     const wish = { club: 'trap', localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Wren Ito', 'createConversation', wish);
+    await ask('Wren Ito', 'sendMessage', { ...said, club: 'trap', conversationId });
     // Sami’s mother isn’t in that club, so she finds the conversation in the club where he plays.
     const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
     const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
@@ -504,6 +561,7 @@ describe('a child is never alone in a conversation', () => {
       return ask('Tomasz Quill', 'createConversation', wish);
     };
     const [child, adult] = [await write(sami), await write(wren)];
+    await ask('Tomasz Quill', 'sendMessage', { ...said, ...child });
     world.leaveClub('saltmarsh', world.personNamed('Tomasz Quill').userAccountId);
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...child })).toContain('no longer');
     expect(await ask('Tomasz Quill', 'sendMessage', { ...said, ...adult })).toMatchObject({ sentLocal: 5 });

@@ -193,11 +193,13 @@ function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void
 function sendReport(session: Session, chat: Chat, description: string): void {
   const { world, user, userId } = session;
   const clubRecord = world.clubs.get(chat.club) ?? session.clubRecord;
+  const formatter = LocaleFormatter.of(clubRecord);
   const sender = { world, club: chat.club, userId };
   const report = {
     from: safeName(fullName(user)),
-    title: titleForReport(session, chat, LocaleFormatter.of(clubRecord)),
+    title: titleForReport(session, chat, formatter),
     text: description,
+    guardians: formatter.list(namesOfGuardiansReadingAlong(session, chat)),
   };
   const isReceived = findReportReaders(world, chat).some((readers) => {
     const readerIds = readers.map(({ userAccountId }) => userAccountId);
@@ -208,6 +210,12 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     const language = websiteLanguage(clubRecord);
     sendLetterToAddress(sender, email, language, reportLetter, report, { isKnownAddress: true });
   }
+}
+
+/** The names of the guardians who read what the club writes to the signed-in child. */
+function namesOfGuardiansReadingAlong({ world, userId }: Session, { club }: Chat): string[] {
+  const guardianIds = chatsOf(world).guardians.guardianIdsReadingAlong(club, userId, { isByChoice: true });
+  return guardianIds.map((id) => safeName(fullName(world.accounts.get(id) ?? {})));
 }
 
 /** The title of a group, or the names of the other people if it has none. */

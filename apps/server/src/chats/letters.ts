@@ -48,17 +48,38 @@ export const copyLetter: LetterTemplate<CopyValues> = {
   }),
 };
 
+interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
+  title: string;
+  /** The names of the guardians who read along with the child who has reported the chat. Empty for adults. */
+  guardians: string;
+}
+
 /**
  * Tells a safeguarding officer, the administrators or Brivel’s support that somebody has reported a conversation. They
- * can’t read the conversation, so the letter says who can show it to them.
+ * can’t read the conversation, so the letter says who can show it to them. A child may have reported a guardian, so it
+ * also says who reads along when somebody writes to the child.
  */
-export const reportLetter: LetterTemplate<Pick<MessageValues, 'from' | 'text'> & { title: string }> = {
-  en: ({ from, title, text }) => ({
+export const reportLetter: LetterTemplate<ReportValues> = {
+  en: ({ from, title, text, guardians }) => ({
     subject: `${from} reported “${title}”`,
-    text: `${text}\n\nOnly the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
+    text: [
+      text,
+      guardians &&
+        `What you write to ${from} in the app or by email also reaches ${guardians}. If this could be about them, please talk to ${from} in person.`,
+      `Only the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
   }),
-  es: ({ from, title, text }) => ({
+  es: ({ from, title, text, guardians }) => ({
     subject: `${from} ha denunciado «${title}»`,
-    text: `${text}\n\nSolo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
+    text: [
+      text,
+      guardians &&
+        `Lo que escribas a ${from} en la app o por correo también llega a ${guardians}. Si pudiera tratarse de ellos, habla con ${from} en persona.`,
+      `Solo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
   }),
 };

@@ -216,7 +216,7 @@ function pushDeletedMessage(
   session: Session,
 ): void {
   const { chats, chat } = access;
-  pushToChat(access, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId));
+  pushToChat(access, session, 'sendMessage', (userId) => chats.showMessage(chat, message, userId), message);
 }
 
 /** The fields of a push that say which member of which conversation has done something. */

@@ -132,11 +132,11 @@ function canAnswerFor(member: ChatMember, { chat }: ChatAccess, { world, userId 
   return isInConversation(member) && (userAccountId === userId || isOwnChild);
 }
 
-/** Stores a new or changed poll, and shows it to everybody in the conversation. */
+/** Stores a new or changed poll, and shows it to everybody who can see its message. */
 function publishPoll(session: Session, method: 'savePoll' | 'answerPoll', poll: FoundPoll): PollNews {
-  const { access, question } = poll;
+  const { access, message, question } = poll;
   access.chats.polls.set(question.pollQuestionId, question);
-  pushToChat(access, session, method, (readerId) => describePoll(session.world, poll, readerId));
+  pushToChat(access, session, method, (readerId) => describePoll(session.world, poll, readerId), message);
   return describePoll(session.world, poll, session.userId);
 }
 
