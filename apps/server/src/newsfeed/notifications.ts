@@ -211,6 +211,16 @@ class Notifications {
     this.markAsRead(isSettledRequest, session);
   }
 
+  /** Removes the requests to pay an invoice, because a new request replaces them. */
+  removePaymentRequests(stripeInvoiceId: number): void {
+    this.removeObsolete(
+      ({ interactionType, stripeInvoice }) =>
+        interactionType.name === 'created' &&
+        stripeInvoice?.stripeInvoiceId === stripeInvoiceId &&
+        stripeInvoice.paidTimestamp === -1,
+    );
+  }
+
   /** Corrects notifications about payment requests whose amount was changed. */
   correctPaymentRequests(
     club: string,

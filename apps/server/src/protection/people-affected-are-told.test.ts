@@ -273,6 +273,27 @@ it.each<[string, 'deleteStripeInvoice' | 'editInvoice', string, string | undefin
   },
 );
 
+it('tells a family when a coach asks for more than before, but not when he asks for less', async () => {
+  const { world, id, ask, charge, findProduct } = await setUpClub();
+  const [child, mother] = ['Mei Marsh', 'Harriet Marsh'];
+  const newsForMother = watchPaymentNews(world, id(mother));
+  const [invoice] = await charge(await findProduct('Club hoodie'), child, { by: treasurer });
+  const { stripeInvoiceId } = invoice!;
+  const newEmails = watchEmails(world);
+  const change = (amount: number) =>
+    ask(treasurer, 'editInvoice', { stripeInvoiceId, amount, amountCash: amount, notes: '' });
+  await change(50);
+  expect(newEmails()).toEqual([
+    {
+      to: world.personNamed(mother).email,
+      text: expect.stringMatching(/replaces “Club hoodie, £32.00”.*£50.00/s),
+    },
+  ]);
+  expect(newsForMother()).toEqual([`StripeInvoice created ${id(child)}`]);
+  await change(40);
+  expect(newEmails()).toEqual([]);
+});
+
 it('tells a girl and her mother that a computer was signed in with the girl’s phone, and lets them log it out', async () => {
   const { world, id, ask } = await setUpClub();
   const [girl, mother] = ['Mei Marsh', 'Harriet Marsh'];

@@ -61,6 +61,7 @@ import {
   visibleInvoicesFor,
 } from './rights';
 import {
+  notifyOfHigherAmount,
   notifyOfPaymentRequest,
   notifyOfRemovedPayment,
   notifyOfUndonePayment,
@@ -131,6 +132,7 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     if (chargedAmount(updatedInvoice) < chargedAmount(invoice)) {
       reportReducedOwnDebt(invoice, session, updatedInvoice);
     }
+    notifyOfHigherAmount(invoice, updatedInvoice, session);
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
   },
 

@@ -21,7 +21,7 @@ import { isForFamily, isInOwnFamily } from './rights';
 
 /**
  * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. If the request replaces an
- * earlier one, `replacedTitle` is the name of the earlier product.
+ * earlier one, `replacedTitle` says which.
  */
 export function sendPaymentRequest(
   instalments: readonly StoredInvoice[],
@@ -61,6 +61,21 @@ export function sendPaymentRequest(
       recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
     }
   }
+}
+
+/** Asks again for a payment whose amount has become higher, because people only know the earlier amount. */
+export function notifyOfHigherAmount(
+  earlierInvoice: StoredInvoice,
+  invoice: StoredInvoice,
+  session: Session,
+): void {
+  const earlierAmount = amountDue(earlierInvoice);
+  if (amountDue(invoice) <= earlierAmount) return;
+
+  const formatter = LocaleFormatter.of(session.clubRecord);
+  const earlierRequest = `${invoiceName(invoice)}, ${formatter.money(earlierAmount, invoice.currency)}`;
+  notificationsOf(session.world).removePaymentRequests(invoice.stripeInvoiceId);
+  sendPaymentRequest([invoice], session, earlierRequest);
 }
 
 /** Shows somebody in the app that they have to pay an invoice. For a child, it tells the parents. */
