@@ -194,6 +194,8 @@ export default [
     opens: { appPath: '/app/chats' },
     isHelp: true,
     words: `
+      they keep adding me to a group, added to a group again, stop adding me to groups,
+      me añaden otra vez al grupo, me meten en grupos,
       group chat too loud,
       callar el chat,
       el grupo no para,

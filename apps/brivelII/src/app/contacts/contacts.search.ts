@@ -74,6 +74,7 @@ export default [
     opens: { appPath: '/app/contacts/contactAdmins' },
     isHelp: true,
     words: `
+      my dad hits me, my mother hurts me, afraid to go home, mi padre me pega, tengo miedo de ir a casa,
       child is missing, child ran away, my son didn’t come home, se ha perdido un niño, mi hijo no ha vuelto
       a casa,
       coach touches me, el entrenador me toca, somebody took a photo of me in the changing room, me han

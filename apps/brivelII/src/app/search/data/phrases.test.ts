@@ -343,6 +343,7 @@ const phrases = {
     chatLimits: voice message; translate a message; videollamada
     clubPapers: medical certificate expires; police check; caduca la licencia
     worries: coach touches me; el entrenador me toca; I want to die; quiero morirme
+    worries: my father hits me; mi padre me pega; scared to go home
     worries: my child ran away; se ha perdido un niño
     worries: coach writes to me at night; an adult writes to me; un adulto me escribe
     myData: download my data; borrar mis datos
@@ -350,7 +351,7 @@ const phrases = {
     myPayments: season ticket; renovar el abono; fine; multa
     answerEvent: im not playing saturday; not free on sunday; no voy el jueves
     phoneCalendar: get the games on my calendar
-    muteChat: get out of the group chat
+    muteChat: get out of the group chat; they keep adding me to a group; me meten otra vez en un grupo
     teams: what team am i in
     amIPicked: am i playing sat; juego el domingo?; coach picked me?
     clubFixtures: who won yesterday; how did the kids do on saturday
