@@ -102,6 +102,12 @@ it('closes the old address of a document as soon as its folder is locked, or it 
   const newAddresses = [await addressOf(policies, 'Complaint'), await addressOf(committee, 'Letter')];
   expect(addresses.map((address) => !!storageOf(world).find(address))).toEqual([false, false]);
   expect(newAddresses.map((address) => !!storageOf(world).find(address))).toEqual([true, true]);
+
+  // Nobody loses access if another team can open the folder, too, so all links still work.
+  const { teamId = 0 } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds') ?? {};
+  const moreTeams = [teamId, ...(contactLabelIds ?? [])];
+  await ask(administrator, 'updateFolder', { sessionFolderId: policies, contactLabelIds: moreTeams });
+  expect(await addressOf(policies, 'Complaint')).toBe(newAddresses[0]);
 });
 
 it('keeps a folder locked if the only team with access was deleted', async () => {

@@ -122,14 +122,15 @@ export default (): Handlers<ClubFoldersMethods> => ({
 });
 
 /** The teams that can open a folder, and those that can open each locked folder around it. */
-const locksOf = (storage: Folders, folder: StoredFolder): string[] =>
+const locksOf = (storage: Folders, folder: StoredFolder): number[][] =>
   storage
     .withParents(folder)
     .filter(({ isEncrypted }) => isEncrypted)
-    .map(({ contactLabelIds }) => contactLabelIds.join());
+    .map(({ contactLabelIds }) => contactLabelIds);
 
-const hasNewLock = (previousLocks: string[], locks: string[]): boolean =>
-  locks.some((lock) => !previousLocks.includes(lock));
+/** Whether some people can’t open a folder any more. If teams were only added, everybody still can. */
+const hasNewLock = (previousLocks: number[][], locks: number[][]): boolean =>
+  locks.some((lock) => !previousLocks.some((previousLock) => previousLock.every((id) => lock.includes(id))));
 
 /**
  * Gives all files in a folder a new address. Otherwise, people who had opened the folder before it was locked could still
