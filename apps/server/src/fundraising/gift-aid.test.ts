@@ -73,6 +73,11 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, refund, { userId: id(wren) });
   clockOf(world).advanceBy(2 * DAY_MS);
   expect([...claims()].slice(2)).toEqual(['Gift Aid withdrawn: £0.25']);
+  // The money arrives after all.
+  ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, { refundedTimestamp: -1 }, { userId: id(wren) });
+  clockOf(world).advanceBy(DAY_MS);
+  const claimSubjects = world.outbox.letters.flatMap(({ subject }) => subject.match(/^Gift Aid.*/) ?? []);
+  expect(claimSubjects.at(-1)).toBe('Gift Aid: £0.25');
 
   // The next payment fails, so there is no claim.
   await (

@@ -72,7 +72,7 @@ export function updateTaxClaims(world: World): void {
 }
 
 function withdrawClaimsForReturnedDonations(world: World): void {
-  const { claimedDonations } = giftAidAgencyOf(world);
+  const { claimedDonations, declaredDonations } = giftAidAgencyOf(world);
   for (const [invoiceId, { club, donated }] of claimedDonations) {
     const invoice = ledgerOf(world)(club).findInvoiceOrDeleted(invoiceId);
     const clubRecord = world.clubs.get(club);
@@ -80,6 +80,8 @@ function withdrawClaimsForReturnedDonations(world: World): void {
     if (!isReturned || !clubRecord) continue;
 
     claimedDonations.delete(invoiceId);
+    // If the donor pays again, the tax can be claimed again.
+    declaredDonations.set(invoiceId, club);
     sendClaimLetter(world, clubRecord, donated, withdrawalLetter);
   }
 }
