@@ -1,9 +1,13 @@
-import { Component, computed, input } from '@angular/core';
+import { Component, computed, inject, input } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { TranslatePipe } from '@ngx-translate/core';
 import { NoAddressComponent } from '../components/no-address.component';
 import type { PublishChoice } from '../data/publish.service';
+
+/** With more titles, the other options would be too far down to be noticed. */
+const MAX_SHOWN_TITLES = 5;
 
 /** The menu with the options to publish the website. */
 @Component({
@@ -29,8 +33,11 @@ import type { PublishChoice } from '../data/publish.service';
                 <p>{{ 'website.publish.about.' + choice | translate }}</p>
               }
               @if (choice === 'publishEdited') {
-                @for (title of changedTitles(); track title) {
-                  <p>• {{ title | translate }}</p>
+                @for (title of shownTitles(); track title) {
+                  <p>• {{ title }}</p>
+                }
+                @if (changedTitles().length - shownTitles().length; as hiddenCount) {
+                  <p>{{ 'website.publish.more' | translate: { count: hiddenCount } }}</p>
                 }
               }
             </ion-label>
@@ -44,6 +51,8 @@ import type { PublishChoice } from '../data/publish.service';
   `,
 })
 export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
+  private readonly language = inject(LanguageService);
+
   readonly publishDueCount = input.required<number>();
   /** What would be published, because another webmaster may have changed it. */
   readonly changedTitles = input.required<string[]>();
@@ -51,6 +60,11 @@ export class PublishOptionsMenuComponent extends ModalScreen<PublishChoice> {
   readonly currentlyPublishing = input.required<boolean>();
   readonly ifDev = input.required<boolean>();
 
+  protected readonly shownTitles = computed(() =>
+    this.changedTitles()
+      .slice(0, MAX_SHOWN_TITLES)
+      .map((title) => this.language.text(title)),
+  );
   protected readonly developerChoices: PublishChoice[] = ['routesConfig', 'publishAllFast'];
   protected readonly choices = computed((): PublishChoice[] => {
     const choices: PublishChoice[] = [
