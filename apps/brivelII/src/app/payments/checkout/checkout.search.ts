@@ -82,7 +82,7 @@ export default [
     icon: 'wallet-outline',
     opens: { appPath: '/app/payments/details' },
     words: `
-      switch my bank,
+      switch my bank, bank, bank account, banco, cuenta bancaria,
       stop auto payments, poner otra tarjeta, pay from another account, replace my card,
       stop monthly payments, cancel automatic payment, stop the direct debit, when will money be taken
       from my account, google pay, visa, mastercard, american express, cvc, wrong account,

@@ -734,6 +734,12 @@ it.each([
   expect(search(example.text)[0]?.data).toMatchObject({ entryName: example.entryName });
 });
 
+it('first shows a player who types “tickets” how to buy them, and then who sells them', async () => {
+  const search = await openSearch(people.player, 'en');
+  const entryNames = search('tickets').map(({ data }) => (data as PageRecord).entryName);
+  expect(entryNames.slice(0, 2)).toEqual(['buyTicket', 'sellTickets']);
+});
+
 it('finds a member called Ana first, and no page with a word that only begins like this name', async () => {
   const search = await openSearch(people.administrator, 'es');
   expect(search('ana')[0]).toMatchObject({ type: 'contact', data: { firstName: 'Ana' } });

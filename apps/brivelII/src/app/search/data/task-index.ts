@@ -74,7 +74,7 @@ const UNKNOWN_WORD_FREQUENCY = 3;
 /** How much it counts if one of the task's phrases is similar to the whole text. */
 const PHRASE_VALUE = 0.6;
 /** How much it counts if one of the task's phrases is written exactly like the whole text. */
-const SAME_TEXT_VALUE = 0.3;
+const SAME_TEXT_VALUE = 0.1;
 /** How much a common word counts when phrases are compared. All other words count at least twice as much. */
 const COMMON_WORD_RARITY = 0.35;
 
