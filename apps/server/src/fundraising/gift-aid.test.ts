@@ -74,7 +74,11 @@ it('claims tax on a donation only once, after the payment has arrived', async ()
   clockOf(world).advanceBy(2 * DAY_MS);
   expect([...claims()].slice(2)).toEqual(['Gift Aid withdrawn: £0.25']);
   // The money arrives after all.
-  ledgerOf(world)('saltmarsh').changeInvoice(stripeInvoiceId, { refundedTimestamp: -1 }, { userId: id(wren) });
+  ledgerOf(world)('saltmarsh').changeInvoice(
+    stripeInvoiceId,
+    { refundedTimestamp: -1 },
+    { userId: id(wren) },
+  );
   clockOf(world).advanceBy(DAY_MS);
   const claimSubjects = world.outbox.letters.flatMap(({ subject }) => subject.match(/^Gift Aid.*/) ?? []);
   expect(claimSubjects.at(-1)).toBe('Gift Aid: £0.25');
