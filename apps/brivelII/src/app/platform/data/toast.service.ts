@@ -179,7 +179,9 @@ function createPositionAnchor(position: Position): HTMLElement | undefined {
   if (position === 'middle') return undefined;
 
   const isTop = position === 'top';
-  const bar = isTop ? findBarAt(24, 'ion-header') : findBarAt(innerHeight - 24, 'ion-footer, ion-tab-bar');
+  const bar = isTop
+    ? findBarAt(24, 'ion-header, header[slot=top]')
+    : findBarAt(innerHeight - 24, 'ion-footer, ion-tab-bar');
   if (!bar) return undefined;
 
   const anchor = document.createElement('div');
