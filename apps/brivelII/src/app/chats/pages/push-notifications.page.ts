@@ -54,7 +54,6 @@ import { Environment } from '@common/environment';
 import { deadlinePassed, isUpcoming } from '@common/events';
 import { firstDefinedValue } from '@common/loadable';
 import { fullName } from '@common/members';
-import { wait } from '@common/wait';
 import { type Attachment, BROADCAST_CHAT_ID, ChatType, type Conversation } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { EventFixture } from '@common/wire/events';
@@ -63,6 +62,7 @@ import { IonNav } from '@ionic/angular/ion-nav';
 import { IonToggle } from '@ionic/angular/ion-toggle';
 import { NavController } from '@ionic/angular/nav-controller';
 import { TranslatePipe } from '@ngx-translate/core';
+import { firstValueFrom, fromEvent, map, merge, timer } from 'rxjs';
 import { type AdminSource, chooseRecipients, mailPreview, type SavedList } from '../chats.screens';
 import { ChatMessageComponent } from '../components/chat-message.component';
 import { EmojiPanelComponent } from '../components/emoji-panel.component';
@@ -705,7 +705,15 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
   }
 
   private async offerToOpenChat(conversationId: number): Promise<void> {
-    await wait(OPEN_CHAT_DELAY_MS);
+    const clicksAndKeys = merge(
+      fromEvent(document, 'click', { capture: true }),
+      fromEvent(document, 'keydown', { capture: true }),
+    );
+    const noAction = timer(OPEN_CHAT_DELAY_MS).pipe(map(() => undefined));
+    const nextAction = await firstValueFrom(merge(clicksAndKeys, noAction));
+    // Don’t interrupt people who already do something else.
+    if (nextAction) return;
+
     const isConfirmed = await this.alerts.confirm(
       'sendNotifications.openChat',
       'sendNotifications.openChatText',
