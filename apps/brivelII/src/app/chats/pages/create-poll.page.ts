@@ -1,4 +1,14 @@
-import { Component, computed, inject, input, signal } from '@angular/core';
+import {
+  afterNextRender,
+  Component,
+  computed,
+  inject,
+  Injector,
+  input,
+  signal,
+  viewChildren,
+} from '@angular/core';
+import { focusField } from '@app/platform/data/physical-keyboard';
 import { ToastService } from '@app/platform/data/toast.service';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
@@ -10,6 +20,7 @@ import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
 import type { PollQuestion } from '@common/wire/chats';
 import type { ReorderEndCustomEvent } from '@ionic/angular';
+import type { IonTextarea } from '@ionic/angular/ion-textarea';
 import { TranslatePipe } from '@ngx-translate/core';
 
 const MIN_QUESTION_LENGTH = 3;
@@ -48,6 +59,7 @@ const MIN_QUESTION_LENGTH = 3;
             @for (item of items(); track item.id; let last = $last; let at = $index) {
               <ion-item [lines]="last ? 'none' : 'full'">
                 <ion-textarea
+                  #option
                   rows="1"
                   autoGrow
                   [attr.aria-label]="'createPoll.option' | translate: { number: at + 1 }"
@@ -104,6 +116,7 @@ export class CreatePollComponent extends FormScreen<void> {
   private readonly account = inject(UserAccountService);
   private readonly toasts = inject(ToastService);
   private readonly generalUtils = inject(GeneralUtilsService);
+  private readonly injector = inject(Injector);
 
   readonly send = input.required<(poll: PollQuestion) => Promise<boolean>>();
 
@@ -120,6 +133,7 @@ export class CreatePollComponent extends FormScreen<void> {
     return hasQuestion && areAllOptionsFilledIn;
   });
   private lastOptionId = 1;
+  private readonly optionFields = viewChildren<IonTextarea>('option');
 
   protected readonly hasChanges = () =>
     !!this.questionText().trim() || this.items().some(({ text }) => !!text.trim());
@@ -132,6 +146,7 @@ export class CreatePollComponent extends FormScreen<void> {
     this.lastOptionId++;
     const newOption = { id: this.lastOptionId, text: '' };
     this.items.update((items) => [...items, newOption]);
+    afterNextRender(() => void focusField(this.optionFields().at(-1)), { injector: this.injector });
   }
 
   protected removeOption(id: number): void {
