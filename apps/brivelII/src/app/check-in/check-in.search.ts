@@ -39,8 +39,9 @@ export default [
     isHelp: true,
     words: `
       who is still in the building, who is still here, who has left, check out a visitor, visitors check out,
-      sign out a visitor, is anybody still inside, evacuation list,
-      quién sigue dentro, quién queda en el edificio, quién se ha ido, registrar la salida, lista de evacuación
+      sign out a visitor, is anybody still inside, evacuation list, fire drill, fire alarm,
+      quién sigue dentro, quién queda en el edificio, quién se ha ido, registrar la salida, lista de evacuación,
+      simulacro de incendio
     `,
   },
   {

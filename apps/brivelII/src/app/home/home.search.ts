@@ -40,7 +40,8 @@ export default [
     icon: 'swap-horizontal-outline',
     opens: { funcName: 'switchClub' },
     words: `
-      I coach in another club,
+      I coach in another club, see the events of both clubs, calendar of my other club, two clubs on the same day,
+      ver los eventos de los dos clubs, calendario de mi otro club,
       estoy en dos clubs,
       other club, second club, my clubs, change between clubs, two clubs,
       cambiar de club, otro club, mis clubes

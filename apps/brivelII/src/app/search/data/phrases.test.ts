@@ -155,7 +155,8 @@ const phrases = {
     checkIn: quién estuvo en el club; visitor log; register visitors; control de acceso
     checkInTablet: tablet at the door; visitors check in on our tablet; tableta en la entrada
     checkInByHand: visitor has no phone; check somebody in by name
-    checkInLeft: who is still in the building; check out a visitor; quién sigue dentro
+    checkInLeft: who is still in the building; check out a visitor; fire drill; quién sigue dentro
+    olderMessages: welcome message for new members; new member can’t see old messages; dar la bienvenida a los nuevos
     findHelpers: people put themselves down for a job
     eventDeadline: remind helpers the day before; remind everybody who is coming
     sponsors or websiteSponsors: add a sponsor; sponsor logo; añadir patrocinador
@@ -408,6 +409,7 @@ const phrases = {
     startChat or whoRunsClub: write to my coach; message the trainer; escribir al entrenador; contact trainer
     startChat or whoRunsClub: talk to coach; send message; mandar mensaje
     switchClub: other club; change club; cambiar de club; my second club; i play in two clubs; otro club
+    switchClub: see events of both clubs; events in two clubs on the same day
     switchClub: change between clubs; go to my other club; cambiar a mi otro club
     leaveClub: leave the club; cancel my membership; darme de baja; delete my account; quit; stop membership
     leaveClub: unregister; delete account; end membership; baja del club; cancel account; leave club
