@@ -34,6 +34,8 @@ export interface Chat {
    * changes.
    */
   stateWhenLeft: Map<number, Pick<Chat, 'record' | 'members'>>;
+  /** Who has opened a one-to-one chat before anybody has written in it. The others don’t see it yet. */
+  openedBy: Set<number>;
   /** When members have reported the conversation to the club. */
   reportedAt: Map<number, readonly number[]>;
 }

@@ -24,13 +24,12 @@ export class ChatVisibility {
    * which the club sent their invitation. Groups and chats with other people’s children are also closed until the club
    * accepts them as members. So whoever is put back into the waiting room can’t go on writing to a child.
    *
-   * Guardians read along as soon as somebody has written. Until then, a child may only have seen who reads along, and
-   * may want to talk to somebody else about them.
+   * Nobody hears of a one-to-one chat that somebody else has only opened. Perhaps a child sees there that a guardian
+   * reads along, and prefers to talk about them elsewhere.
    */
   isClosedFor(chat: Chat, userId: number): boolean {
     const isOneToOne = chat.record.conversationType === 'Standard';
-    const isReadingAlong = guardiansIn(chat).some(({ userAccountId }) => userAccountId === userId);
-    if (isOneToOne && isReadingAlong && !chat.messages.length) return true;
+    if (isOneToOne && !chat.messages.length && !chat.openedBy.has(userId)) return true;
 
     const member = this.world.membership(chat.club, userId);
     if (!member) return false;

@@ -478,22 +478,23 @@ describe('a child is never alone in a conversation', () => {
     expect(people(world, conversationId)).toEqual(['Tomasz']);
   });
 
-  it('but the guardian sees a chat only once somebody has written, and the club learns who reads along', async () => {
+  it('but others see a chat only once somebody has written, and the club learns who reads along', async () => {
     const { ask, world } = server();
     const { userAccountId } = world.personNamed('Gwenllian Prys-Abercrombie');
     const wish = { localId: 1, userAccountIds: [userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Sami Haddad', 'createConversation', wish);
     const all = { syncTimestamp: -1, clubs: ['saltmarsh'] };
-    const isShownToGuardian = async () => {
-      const { conversations } = await ask('Noor Haddad', 'syncConversations', all);
+    const isShownTo = async (name: string) => {
+      const { conversations } = await ask(name, 'syncConversations', all);
       return conversations.some(
         (shown: { conversationId: number }) => shown.conversationId === conversationId,
       );
     };
-    expect(await isShownToGuardian()).toBe(false);
+    const whoSees = () => Promise.all(['Noor Haddad', 'Gwenllian Prys-Abercrombie'].map(isShownTo));
+    expect(await whoSees()).toEqual([false, false]);
     expect(await ask('Noor Haddad', 'getConversation', { conversationId })).toContain('can’t find');
     await ask('Sami Haddad', 'sendMessage', { ...said, conversationId });
-    expect(await isShownToGuardian()).toBe(true);
+    expect(await whoSees()).toEqual([true, true]);
 
     await ask('Sami Haddad', 'reportConversation', { conversationId, description: 'Help' });
     expect(world.outbox.letters.at(-1)?.text).toContain('also reaches Noor Haddad');
@@ -578,6 +579,7 @@ describe('a child is never alone in a conversation', () => {
     const [sami, noor] = ['Sami Haddad', 'Noor Haddad'].map((name) => world.personNamed(name));
     const wish = { localId: 1, userAccountIds: [sami!.userAccountId], title: '', image: '' };
     const { conversationId } = await ask('Tomasz Quill', 'createConversation', wish);
+    await ask('Tomasz Quill', 'sendMessage', { ...said, conversationId });
     const contactsFilter = { blockedUserAccountIds: [noor!.userAccountId] };
     Object.assign(sami!, { brivelSettings: { ...sami!.brivelSettings, contactsFilter } });
     const { conversations } = await ask('Sami Haddad', 'syncConversations', {

@@ -78,6 +78,7 @@ export class Chats {
       markedUnreadAt: new Map(),
       lastReadAt: new Map(),
       stateWhenLeft: new Map(),
+      openedBy: new Set([creatorId]),
       reportedAt: new Map(),
     };
     for (const userId of this.guardians.withGuardians(club, userIds, {

@@ -691,6 +691,10 @@ function findOneToOneChat(
       chats.addMember(existingChat, id);
     }
   }
+  if (existingChat && !existingChat.messages.length) {
+    existingChat.openedBy.add(userId);
+    existingChat.editedAt = Date.now();
+  }
   return existingChat;
 }
 

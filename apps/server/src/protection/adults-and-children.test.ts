@@ -115,7 +115,8 @@ it('lets a coach notify the whole team, but no child whose parents aren’t in t
 describe('and honest people can still write', () => {
   it('a child begins a chat, for example with an officer, who can answer', async () => {
     const { openChat, write, hasReceived } = setUp();
-    const chat = await openChat(child, administrator);
+    await openChat(child, administrator);
+    const chat = await openChat(administrator, child);
     await expect(write(administrator, chat)).rejects.toThrow('under 18');
     await write(child, chat, 'Can I talk to you?');
     await write(administrator, chat);
@@ -178,6 +179,7 @@ it('a man whom the club has put back into the waiting room can’t go on writing
   const chat = await openChat(adult, 'Sami Haddad');
   await write(adult, chat, 'Nice goal');
   const officerChat = await openChat(administrator, adult);
+  await write(administrator, officerChat, 'Hello');
   const member = world.membership('saltmarsh', id(adult))!;
   member.waiting = { since: Date.now(), teamId: 0, message: '' };
   await expect(write(adult, chat)).rejects.toThrow('can’t find');
