@@ -397,6 +397,22 @@ export default [
     `,
   },
   {
+    name: 'changeWeekday',
+    icon: 'calendar-outline',
+    opens: { appPath: '/app/events' },
+    needs: ['isManager'],
+    isHelp: true,
+    askInstead: 'coach',
+    words: `
+      move training to another evening, move training to another weekday, new training day, change the training day,
+      training on Tuesdays instead of Thursdays, two teams swap their training days, swap evenings,
+      training is always on Wednesdays from now on, other day of the week for all trainings,
+      pasar los entrenamientos a otro día de la semana, cambiar el día de entrenamiento,
+      nuevo día de entrenamiento, entrenar los martes en vez de los jueves,
+      dos equipos intercambian sus días de entrenamiento, cambiar de día todos los entrenamientos
+    `,
+  },
+  {
     name: 'copyEvent',
     icon: 'copy-outline',
     opens: { appPath: '/app/events' },

@@ -207,6 +207,23 @@ export default [
     `,
   },
   {
+    name: 'otherMembership',
+    icon: 'swap-horizontal-outline',
+    opens: {
+      appPath: '/app/manage/paymentCenter/memberships',
+      desktopPath: '/app/manage/md/paymentCenter/memberships',
+    },
+    needs: ['canManagePayments'],
+    isHelp: true,
+    words: `
+      wrong membership, member bought the wrong membership, member has the wrong membership,
+      change a member’s membership, give a member another membership, student paid the adult price,
+      should have the student membership, switch a member to the student rate,
+      cuota equivocada, un socio tiene la cuota equivocada, cambiar la cuota de un socio,
+      pagó la cuota de adulto y es estudiante, pasar a un socio a la cuota de estudiante
+    `,
+  },
+  {
     name: 'refund',
     icon: 'arrow-undo-circle-outline',
     opens: {

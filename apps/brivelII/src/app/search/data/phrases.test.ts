@@ -174,6 +174,7 @@ const phrases = {
   `,
   treasurer: `
     bankStatement: upload bank statement; extracto bancario
+    otherMembership: wrong membership; student paid the adult price; cuota equivocada
     memberReceipt: member wants a receipt; recibo para un socio
     donationsReceived: record a donation; thank a donor; quién ha donado
     clubExpenses: hand in a receipt; pay a supplier; mileage allowance; proveedor
@@ -268,6 +269,7 @@ const phrases = {
     addGuest or pickTeam: find a substitute; player ill need another one; get player from other team
     addGuest or pickTeam: necesito un sustituto
     changeEvent: move match to sunday; change kick off time; cambiar la hora del partido; reschedule a game
+    changeWeekday: move training to another evening; new training day; cambiar el día de entrenamiento
     changeEvent: new time; wrong venue; cambiar de día el partido; edit event; match postponed to sunday
     changeEvent: change location of match; swap training times; change all trainings at once
     cancelEvent: ground closed; the hall is closed for two weeks; campo cerrado

@@ -87,6 +87,7 @@ export class InvoiceMenuService {
   private menuHint(invoice: Invoice): string | undefined {
     if (isCredit(invoice) || !this.rights().canManagePayments) return undefined;
     if (isOpenInvoice(invoice)) return 'invoiceMenu.hints.moreTime';
+    if (invoice.paidTimestamp === -1) return 'invoiceMenu.hints.processing';
     if (!isPaid(invoice)) return undefined;
 
     switch (invoice.paymentType) {

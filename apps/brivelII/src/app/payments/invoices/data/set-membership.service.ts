@@ -307,8 +307,7 @@ export class SetMembershipService {
       if (hasCancelledInstalments(instalments)) {
         return this.offerRemainingInstalments(option, person, instalments, notify);
       }
-      const message = this.membershipText(paymentTextKey(paidInvoices), { name });
-      await this.alerts.showMessage(undefined, message);
+      await this.showPaidMembership(option, paidInvoices, name);
       return false;
     }
 
@@ -320,6 +319,20 @@ export class SetMembershipService {
 
     const newInvoices = await this.createInvoices(option, person.userAccountId, notify);
     return newInvoices ? [...paidInvoices, ...newInvoices] : false;
+  }
+
+  /** Says that somebody has paid for this membership. If it was at another rate, also says how to change that. */
+  private async showPaidMembership(option: MembershipOption, paidInvoices: Invoice[], name: string) {
+    const textKey = paymentTextKey(paidInvoices);
+    const text = this.membershipText(textKey, { name });
+    const [firstInvoice] = paidInvoices;
+    const canChange = textKey === 'hasPaid' && !!firstInvoice && isForOtherProduct(option, firstInvoice);
+    if (canChange) {
+      const nextStep = this.membershipText('refundFirst', { title: optionTitle(option) });
+      await this.alerts.showMessage(text, nextStep);
+    } else {
+      await this.alerts.showMessage(undefined, text);
+    }
   }
 
   /**

@@ -28,10 +28,10 @@ async function setUp() {
   if (!season) throw new Error('The club has no season');
   const products = (await clubProducts.getProducts(season.clubSeasonId, false, true)) || [];
   const adult = products.find(({ title }) => title === 'Adult membership')!;
-  const option = priceOptionsOf(adult, true).find(
-    ({ stripeProductId }) => stripeProductId === adult.stripeProductId,
-  )!;
-  return { world, option, season };
+  const options = priceOptionsOf(adult, true);
+  const option = options.find(({ stripeProductId }) => stripeProductId === adult.stripeProductId)!;
+  const studentOption = options.find(({ concession }) => concession)!;
+  return { world, option, studentOption, season };
 }
 
 it('replaces the unpaid memberships of several members', async () => {
@@ -113,6 +113,25 @@ it('keeps the concessions of students when many members get the full price', asy
   // A single member is changed to the full price.
   await setting.assignToMembers(option, [person], season.clubSeasonId, false);
   expect(ledger.getInvoice(stripeInvoiceId).amount).toBe(180);
+});
+
+it('gives somebody who has paid another price only after a refund, and says so', async () => {
+  const { world, studentOption, season } = await setUp();
+  const person = world.personNamed('Wren Ito');
+  const told = vi.spyOn(TestBed.inject(AlertsService), 'showMessage').mockResolvedValue(undefined);
+  const set = () =>
+    TestBed.inject(SetMembershipService).assignToMembers(studentOption, [person], season.clubSeasonId, false);
+  expect(await set()).toEqual(new Map());
+  expect(told.mock.calls).toEqual([['payments.memberships.hasPaid', 'payments.memberships.refundFirst']]);
+  const ledger = ledgerOf(world)('saltmarsh');
+  const [paid] = ledger.findInvoices(
+    ({ userAccountId, invoiceProducts: [line] }) =>
+      userAccountId === person.userAccountId && line?.title === 'Adult membership',
+  );
+  const treasurer = { userId: world.personNamed('Bo Li').userAccountId };
+  ledger.changeInvoice(paid!.stripeInvoiceId, { refundedTimestamp: Date.now() }, treasurer);
+  const made = await set();
+  expect(made.get(person.userAccountId)?.map(({ amount }) => amount)).toEqual([90]);
 });
 
 it('counts the members for whom the answer got lost', async () => {
