@@ -101,6 +101,10 @@ export function noTeamsMessageFor(
   if (isInTeam) return undefined;
 
   const labelWithText = userLabels.find(({ customHtml }) => customHtml);
-  const isWaitingForTeam = userLabels.every(({ displayRegistration }) => displayRegistration);
-  return labelWithText || isWaitingForTeam ? { text: labelWithText?.customHtml ?? '' } : undefined;
+  if (labelWithText?.customHtml) return { text: labelWithText.customHtml };
+
+  const hasLeftOnlyTeam = userLabels.some(
+    ({ displayAddressBook: isSection, displayRegistration }) => isSection && !displayRegistration,
+  );
+  return hasLeftOnlyTeam ? undefined : { text: '' };
 }

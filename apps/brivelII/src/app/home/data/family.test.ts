@@ -30,7 +30,16 @@ it('shows members without a team the text of their group', () => {
     ({ contactLabelId, displayTeam, customHtml, deletedDate: -1 }) as ContactLabel;
   const committee = { ...label(4, false), displayManagement: true };
   const newMembers = { ...label(5, false), displayRegistration: true };
-  const labels = [label(1, true), label(2, false, '<b>Soon</b>'), committee, newMembers, label(6, false)];
+  const section = { ...label(6, false), displayAddressBook: true };
+  const closedGroup = label(7, false);
+  const labels = [
+    label(1, true),
+    label(2, false, '<b>Soon</b>'),
+    committee,
+    newMembers,
+    section,
+    closedGroup,
+  ];
   const on = (contactLabelId: number) =>
     ({ address: {}, addressLabels: [{ contactLabelId, deletedTimestamp: -1 }] }) as unknown as CurrentUser;
 
@@ -39,6 +48,8 @@ it('shows members without a team the text of their group', () => {
   expect(noTeamsMessageFor(on(2), labels)).toEqual({ text: '<b>Soon</b>' });
   expect(noTeamsMessageFor(on(3), labels)).toEqual({ text: '' });
   expect(noTeamsMessageFor(on(5), labels)).toEqual({ text: '' });
+  // The club has stopped new registrations, but this member still needs a team.
+  expect(noTeamsMessageFor(on(7), labels)).toEqual({ text: '' });
   // This member has left their only team, and is now in the section above.
   expect(noTeamsMessageFor(on(6), labels)).toBeUndefined();
   expect(
