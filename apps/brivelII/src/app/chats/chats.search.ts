@@ -262,13 +262,11 @@ export default [
   },
   {
     name: 'olderMessages',
-    icon: 'hand-left-outline',
+    icon: 'chatbubbles-outline',
     opens: { appPath: '/app/dashboard' },
     isHelp: true,
     words: `
-      welcome new members, welcome message, welcome everybody, greet new members,
       new member can’t see old messages, messages from before I joined, chat history for new members,
-      dar la bienvenida, mensaje de bienvenida, saludar a los nuevos,
       el nuevo no ve los mensajes anteriores, mensajes de antes de entrar
     `,
   },

@@ -287,6 +287,7 @@ export default [
     tool: 'regForms',
     askInstead: 'administrator',
     words: `
+      welcome message, welcome new members, mensaje de bienvenida, dar la bienvenida a los nuevos,
       registration questions, ask about allergies, medical questions, consent for photos, joining form,
       sign-up form, change a question, privacy notice, welcome email, waiting room settings,
       edit the questions, ask for medical data, ask for photo permission, questionnaire,

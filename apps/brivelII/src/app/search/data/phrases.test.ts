@@ -156,7 +156,8 @@ const phrases = {
     checkInTablet: tablet at the door; visitors check in on our tablet; tableta en la entrada
     checkInByHand: visitor has no phone; check somebody in by name
     checkInLeft: who is still in the building; check out a visitor; fire drill; quién sigue dentro
-    olderMessages: welcome message for new members; new member can’t see old messages; dar la bienvenida a los nuevos
+    olderMessages: new member can’t see old messages
+    regForms: welcome message for new members; dar la bienvenida a los nuevos
     findHelpers: people put themselves down for a job
     eventDeadline: remind helpers the day before; remind everybody who is coming
     sponsors or websiteSponsors: add a sponsor; sponsor logo; añadir patrocinador
