@@ -22,7 +22,7 @@ export default [
     opens: { funcName: 'myProfile' },
     isHelp: true,
     words: `
-      use the app without email, no tengo correo,
+      use the app without email, no tengo correo, new email address, nuevo correo,
       I am trans, new first name, soy trans,
       changed houses,
       cambio de casa, hemos cambiado de casa,

@@ -8,6 +8,7 @@ export default [
     tool: 'products',
     askInstead: 'administrator',
     words: `
+      change membership price, cambiar el precio de la cuota,
       memberships for next season, cuotas de la próxima temporada,
       prices, fees, membership price, change the price, sell a membership, new membership,
       fee for children, family membership, family discount, student price, concessions,

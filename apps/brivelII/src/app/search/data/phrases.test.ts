@@ -734,6 +734,8 @@ it.each([
   { person: 'administrator', text: 'cancel our subscription', entryName: 'deleteClub' },
   { person: 'coach', text: 'cancel sunday’s game', entryName: 'cancelEvent' },
   { person: 'player', text: 'change my shirt number', entryName: 'shirtNumbers' },
+  { person: 'administrator', text: 'new email address', entryName: 'changeDetails' },
+  { person: 'treasurer', text: 'change membership price', entryName: 'products' },
 ] as const)('first shows a $person who types “$text” the entry with exactly these words', async (example) => {
   const search = await openSearch(people[example.person], 'en');
   expect(search(example.text)[0]?.data).toMatchObject({ entryName: example.entryName });
