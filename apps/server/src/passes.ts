@@ -66,6 +66,10 @@ const personalMethods: Method[] = [
   'cmSmartEmail',
   'inviteEmails',
   'recordConsent',
+  // The declaration that somebody pays taxes on their income.
+  'createDonor',
+  'setDonorActiveAuth',
+  'makeDonation',
 ];
 
 /** How long each kind of link is valid. People may open the registration form weeks after the email, and again later. */

@@ -144,6 +144,8 @@ it('doesn’t let an administrator write or give consent in the name of a member
     askWithLink(link, 'postComment', { newsfeedPostId, comment: 'I am leaving this club' }),
     askWithLink(link, 'sendNotification', { userAccountIds: [id(child)] }),
     askWithLink(link, 'recordConsent', { client: 'Kestro', targetUserAccountId: id(mother) }),
+    askWithLink(link, 'setDonorActiveAuth', {}),
+    askWithLink(link, 'makeDonation', {}),
   ];
   for (const attempt of attempts) {
     await expect(attempt).rejects.toThrow('in somebody else’s name');
