@@ -43,6 +43,27 @@ test('a member’s reaction is saved, although they close the page at once', asy
   await expect.poll(() => server.received('reactToPost')).toHaveLength(1);
 });
 
+test('a member’s report says who has written what, because the author may delete the post', async ({
+  page,
+  server,
+}) => {
+  // Reports never go to the author, who is the club’s only administrator.
+  const { userAccountId } = server.world.personNamed('Bo Li');
+  server.world.membership('saltmarsh', userAccountId)!.isAdministrator = true;
+  await page.goto('/app/dashboard');
+  const post = page.locator('app-newsfeed-card-new', { hasText: 'The floodlights are back' });
+  await post.getByRole('button', { name: 'Options' }).click();
+  await page.getByRole('button', { name: 'Report post' }).click();
+  const report = page.locator('app-report-post');
+  await report.getByRole('textbox').fill('This isn’t true');
+  await report.getByRole('button', { name: 'Send' }).click();
+  await expect(report).toBeHidden();
+  const [sent] = server.received('sendMessageMkII');
+  expect(sent?.fields['message']).toMatch(
+    /Gwenllian Prys-Abercrombie: “The floodlights are back.*This isn’t true/s,
+  );
+});
+
 test('a member sees a result with the scores in the right order, even if nobody has entered where the match was', async ({
   page,
   server,

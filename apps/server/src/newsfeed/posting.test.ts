@@ -244,12 +244,14 @@ it('sends nobody deleted text, and sends reported text only to administrators', 
   const said = { newsfeedPostId, postItemId: -1, commentId: -1, comment: 'She lives at 12 Marsh Lane' };
   const { comment } = await ask('Noor Haddad', 'postComment', said);
   expect(await readers()).toEqual([true, true]);
-  await ask('Bo Li', 'flagCommentInappropriate', { newsfeedPostId, commentId: comment.commentId });
+  const reported = { newsfeedPostId, commentId: comment.commentId };
+  await ask('Bo Li', 'flagCommentInappropriate', reported);
+  await expect(ask('Noor Haddad', 'deleteComment', reported)).rejects.toThrow('no longer exists');
   expect(await readers()).toEqual([false, true]);
   const told = pushed.filter(({ data }) => JSON.stringify(data).includes('12 Marsh Lane'));
   const reached = told.flatMap(({ userIds = [0] }) => userIds);
   expect(reached.every((id) => world.membership('saltmarsh', id)?.isAdministrator)).toBe(true);
-  await ask(administrator, 'deleteComment', { newsfeedPostId, commentId: comment.commentId });
+  await ask(administrator, 'deleteComment', reported);
   expect(await readers()).toEqual([false, false]);
 
   const post = { postItems: [{ caption: '12 Marsh Lane', customPracticeId: -1 }], multiPostCaption: '' };

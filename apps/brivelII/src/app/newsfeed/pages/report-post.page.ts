@@ -14,12 +14,14 @@ import { NotLoadedComponent } from '@app/shared/components/not-loaded.component'
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
+import { fullName } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { TranslatePipe } from '@ngx-translate/core';
 import { switchMap } from 'rxjs';
 import { CommentInputBoxComponent } from '../components/comment-input-box.component';
 import { NewsfeedCardComponent } from '../components/newsfeed-card.component';
+import { postText } from '../data/newsfeed-posts';
 import { NewsfeedService } from '../data/newsfeed.service';
 import { officersForReport } from '../data/officers';
 
@@ -163,7 +165,7 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
 
     const link = `<a class="internalLink" data-link="reportedPost:${this.card().newsfeedPostId}"><em>reported post</em></a>`;
     const message = this.chats.newMessage(
-      `<strong>POST REPORTED</strong><br/> ${link} ${escapeMarkup(text)}`,
+      `<strong>POST REPORTED</strong><br/> ${link} ${this.quotePost()}${escapeMarkup(text)}`,
     );
     await this.chats.sendIndividually(message, [...this.selectedIds()]);
     await this.close();
@@ -178,6 +180,14 @@ export class ReportPostComponent extends ModalScreen<void> implements OnInit {
     const members = await this.members.getMembers();
     this.allMembers.set(members || undefined);
     this.loadingWelfareUser.set(false);
+  }
+
+  /** Says who has written what, because the author may delete or change the post before an officer opens it. */
+  private quotePost(): string {
+    const author = fullName(this.author() ?? {});
+    const text = postText(this.post());
+    const quote = [author, text && `“${text}”`].filter(Boolean).join(': ');
+    return quote && `${escapeMarkup(quote)}<br/>`;
   }
 
   /** The officer's own title and their role in the club, such as "Head coach · Safeguarding". */
