@@ -68,18 +68,19 @@ const DELETED_POST_CONTENT = {
 
 /**
  * Removes the comments of people whom the reader has blocked, and the texts of deleted and reported comments.
- * Administrators can still read the reported ones.
+ * Only the administrators who decide about a reported comment can still read it.
  */
 function hideComments(
   world: World,
   { comments, postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>,
-  { userAccountId, isAdministrator }: Reader,
+  reader: Reader,
 ): Pick<NewsfeedPost, 'comments' | 'postItems'> {
   const isVisible = (comment: NewsfeedComment) =>
-    !hasBlocked(world, userAccountId, comment.creatorId) || (isAdministrator && isReported(comment));
+    !hasBlocked(world, reader.userAccountId, comment.creatorId) || canDecideAbout(world, reader, comment);
   const hideTexts = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
     list.filter(isVisible).map((comment) => {
-      const isHidden = comment.deletorDate || (isReported(comment) && !isAdministrator);
+      const isHidden =
+        comment.deletorDate || (isReported(comment) && !canDecideAbout(world, reader, comment));
       if (isHidden) return { ...comment, comment: '', replies: [] };
       return { ...comment, replies: hideTexts(comment.replies) };
     });
@@ -91,6 +92,27 @@ function hideComments(
 
 export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletorDate }: NewsfeedComment) =>
   !deletorDate && !!(flaggedAdvertisement || flaggedInappropriate);
+
+/**
+ * Whether somebody decides about a reported comment. All administrators do, except for its author and the author’s
+ * guardians. They could otherwise find out who has reported it, and show an insult again. If the club has no other
+ * administrator, they decide about it after all.
+ */
+export function canDecideAbout(
+  world: World,
+  { club, userAccountId, isAdministrator }: Reader,
+  comment: NewsfeedComment,
+): boolean {
+  if (!isAdministrator || !isReported(comment)) return false;
+
+  const { creatorId } = comment;
+  const authorAndGuardians = [creatorId, ...(world.membership(club, creatorId)?.guardianIds ?? [])];
+  const isOther = (id: number) => !authorAndGuardians.includes(id);
+  const hasOtherAdministrator = world
+    .members(club)
+    .some((member) => member.isAdministrator && !member.waiting && isOther(member.userAccountId));
+  return isOther(userAccountId) || !hasOtherAdministrator;
+}
 
 /** Whether a post shows this picture as a preview of a link. */
 export function isLinkPreviewPicture(world: World, address: string): boolean {
@@ -107,15 +129,13 @@ export type Reader = Pick<Member, 'club' | 'userAccountId' | 'isAdministrator'>;
  * Whether a member may read a discussion. Everybody who takes part may, unless they have blocked all others. So may
  * administrators if somebody has reported a comment in it.
  */
-export function canReadDiscussion(
-  world: World,
-  { club, userAccountId, isAdministrator }: Reader,
-  discussion: Discussion,
-): boolean {
+export function canReadDiscussion(world: World, reader: Reader, discussion: Discussion): boolean {
+  const { club, userAccountId } = reader;
   const takesPart = discussion.userAccountIds.includes(userAccountId);
   const isBlocked = hasBlockedAllOthers(world, participantsOf(world, club, discussion), userAccountId);
-  const hasReportedComment = discussion.comments.some(isReported);
-  return (takesPart && !isBlocked) || (isAdministrator && hasReportedComment);
+  return (
+    (takesPart && !isBlocked) || discussion.comments.some((comment) => canDecideAbout(world, reader, comment))
+  );
 }
 
 /**

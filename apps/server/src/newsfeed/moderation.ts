@@ -2,7 +2,7 @@ import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { findOrStartDiscussion, notifyDiscussionMembers } from './discussions';
-import { canReadDiscussion, type FeedEntry, isReported, post, postFor } from './feed';
+import { canDecideAbout, canReadDiscussion, type FeedEntry, isReported, post, postFor } from './feed';
 import { notificationsOf } from './notifications';
 
 type ModerationRequest = Record<'commentId' | 'newsfeedPostId', UntrustedId>;
@@ -44,14 +44,17 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.flaggedInappropriate = String(Date.now());
   }),
   unFlagCommentAdvertisement: createModerationHandler('unFlagCommentAdvertisement', (comment, session) => {
-    refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
+    refuseUnlessDecider(session, comment);
     comment.flaggedAdvertisement = '';
   }),
   unFlagCommentInappropriate: createModerationHandler('unFlagCommentInappropriate', (comment, session) => {
-    refuseUnless(session.isAdministrator, 'Only administrators can close a complaint');
+    refuseUnlessDecider(session, comment);
     comment.flaggedInappropriate = '';
   }),
   deleteComment: createModerationHandler('deleteComment', (comment, session) => {
+    if (isReported(comment)) {
+      refuseUnlessDecider(session, comment);
+    }
     refuseUnless(
       comment.creatorId === session.userId || session.isAdministrator,
       'This comment is by another member',
@@ -62,6 +65,11 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.deletorDate = String(Date.now());
   }),
 };
+
+function refuseUnlessDecider(session: Session, comment: NewsfeedComment): void {
+  const canDecide = session.isAdministrator && canDecideAbout(session.world, session.member, comment);
+  refuseUnless(canDecide, 'Only another administrator can decide about this comment');
+}
 
 function createComment({ world, userId }: Session, text: string, postItemId: number): NewsfeedComment {
   return {
@@ -102,9 +110,8 @@ function addPublicComment(
   answeredComment.replies = [...(answeredComment.replies ?? []), comment];
 }
 
-function isVisible(comment: NewsfeedComment, { isAdministrator }: Session): boolean {
-  const isFlagged = !!comment.flaggedAdvertisement || !!comment.flaggedInappropriate;
-  return !comment.deletorDate && (isAdministrator || !isFlagged);
+function isVisible(comment: NewsfeedComment, { world, member }: Session): boolean {
+  return !comment.deletorDate && (!isReported(comment) || canDecideAbout(world, member, comment));
 }
 
 /** Creates a handler that changes a comment, and sends the changed post to everybody who can read the comment. */
@@ -152,18 +159,19 @@ function pushModeratedPost(
   }
 }
 
-/** Notifies the club’s administrators of a reported comment. */
+/** Notifies the administrators who decide about a reported comment. */
 function notifyAdministrators(
   { world, club, userId }: Session,
   { post: { newsfeedPostId } }: FeedEntry,
-  { commentId, creatorId }: NewsfeedComment,
+  reportedComment: NewsfeedComment,
   discussion?: Discussion,
 ): void {
+  const { commentId, creatorId } = reportedComment;
   const comment = { newsfeedPostId, commentId, discussionId: discussion?.discussionId };
   const content = { contentType: 'NewsfeedComment', comment };
   const administrators = world
     .members(club)
-    .filter(({ isAdministrator, waiting }) => isAdministrator && !waiting);
+    .filter((member) => !member.waiting && canDecideAbout(world, member, reportedComment));
   for (const { userAccountId } of administrators) {
     const isInvolved = userAccountId === userId || userAccountId === creatorId;
     if (!isInvolved) {

@@ -52,6 +52,34 @@ it.each<[string, string[], string[]]>([
   expect(!!(await findEmail(coach).catch(() => undefined))).toBe(readers.includes(coach));
 });
 
+it('lets somebody else decide about a comment if it is by an administrator or their child', async () => {
+  const { world, id, ask } = setUp();
+  world.membership(club, id(mother))!.isAdministrator = true;
+  const { newsfeedPosts = [] } = await ask(child, 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const insult = 'You run like a cow';
+  const readers = async () => {
+    const names = [administrator, mother];
+    const feeds = await Promise.all(names.map((name) => ask(name, 'syncNewsfeed', { syncTimestamp: -1 })));
+    return names.filter((_, index) => JSON.stringify(feeds[index]).includes(insult));
+  };
+  const toldAdministrators = async () => {
+    const names = [administrator, mother];
+    const lists = await Promise.all(names.map((name) => ask(name, 'unviewedNotifications')));
+    return names.filter((_, index) => JSON.stringify(lists[index]).includes('"reported"'));
+  };
+  for (const author of [child, mother]) {
+    const { comment } = await ask(author, 'postComment', { newsfeedPostId, comment: insult });
+    const complaint = { newsfeedPostId, commentId: comment.commentId };
+    await ask('Noor Haddad', 'flagCommentInappropriate', complaint);
+    expect([await readers(), await toldAdministrators()]).toEqual([[administrator], [administrator]]);
+    for (const decide of ['unFlagCommentInappropriate', 'deleteComment'] as const) {
+      await expect(ask(mother, decide, complaint)).rejects.toThrow('Only another administrator');
+    }
+    await ask(administrator, 'deleteComment', complaint);
+  }
+});
+
 it('doesn’t show coaches the notes about themselves and their children, and doesn’t let them replace these', async () => {
   const { world, id, ask } = setUp();
   const notes = 'Has frightened a girl';

@@ -5,6 +5,7 @@ import { addComment, changeComment, countComments } from './comments';
 const comment = (commentId: number, more: Partial<NewsfeedComment> = {}) =>
   ({
     commentId,
+    comment: 'Well played',
     flaggedAdvertisement: '',
     flaggedInappropriate: '',
     replies: [],

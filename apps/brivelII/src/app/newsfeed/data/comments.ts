@@ -10,7 +10,7 @@ type CommentLists = Pick<NewsfeedPost, 'comments' | 'discussions'>;
 
 /**
  * The comments that the reader may see: no deleted ones, none by people whom the reader has blocked, and flagged ones
- * only for administrators.
+ * only for administrators. The server leaves out the text for those who don’t decide about it.
  */
 export function visibleComments(
   comments: readonly NewsfeedComment[] = [],
@@ -19,7 +19,9 @@ export function visibleComments(
 ): NewsfeedComment[] {
   return comments.filter((comment) => {
     const isFlagged = !!comment.flaggedAdvertisement || !!comment.flaggedInappropriate;
-    const isHidden = isFlagged ? !isAdministrator : blockedIds.includes(comment.userAccountId);
+    const isHidden = isFlagged
+      ? !isAdministrator || !comment.comment
+      : blockedIds.includes(comment.userAccountId);
     return !comment.deletorDate && !isHidden;
   });
 }
