@@ -570,12 +570,15 @@ export class Chats {
    * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
    * message as soon as the child has read it. If a manager has deleted it, its writer and the writer’s guardians can
    * still read it, too. So can somebody who reported the conversation before, because they have to show it to the club.
+   * If a child has taken back a photo that somebody had passed on, the writer and the readers’ guardians can’t see it.
    */
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
     const isReadingAlong = () =>
-      hasChosenMembers(chat) && this.guardians.hasChildWhoReceived(chat, message, userId);
+      hasChosenMembers(chat) &&
+      !this.isTakenBack(message) &&
+      this.guardians.hasChildWhoReceived(chat, message, userId);
     const canReadText =
       !isDeletedMessage(message) ||
       message.deletorId === userId ||
@@ -612,7 +615,12 @@ export class Chats {
 
     const isByChoice = hasChosenMembers(chat);
     const guardianIds = this.guardians.guardianIdsReadingAlong(chat.club, writerId, { isByChoice });
-    return writerId === userId || guardianIds.includes(userId);
+    return (writerId === userId && !this.isTakenBack(message)) || guardianIds.includes(userId);
+  }
+
+  /** Whether a message was deleted because it had passed on a photo that now was taken back. */
+  private isTakenBack({ userAccountId, deletorId = 0, attachments }: ConversationMessage): boolean {
+    return deletorId !== userAccountId && attachments.some((file) => this.isFileBy(deletorId, file));
   }
 
   /** The copies of a message that was sent to many people, each with its conversation. */
@@ -624,6 +632,34 @@ export class Chats {
     return [...this.all.values()].flatMap((chat) =>
       chat.messages.filter(isCopy).map((copy): [StoredMessage, Chat] => [copy, chat]),
     );
+  }
+
+  /**
+   * The messages with which others have passed on a child’s photos and videos. If the child deletes its own message, they
+   * are deleted, too. Otherwise, nobody could remove a girl’s photo from a group in which she isn’t. What the child’s own
+   * guardians have passed on stays, such as a photo of an injury.
+   */
+  forwardsOf(
+    { userAccountId: childId, attachments }: StoredMessage,
+    { club }: Chat,
+  ): [StoredMessage, Chat][] {
+    const ownFileIds = attachments
+      .filter((file) => this.isFileBy(childId, file))
+      .map((file) => file.contentId);
+    if (!ownFileIds.length || !this.guardians.isChild(club, childId)) return [];
+
+    const family = [childId, ...this.guardians.guardianIdsReadingAlong(club, childId, { isByChoice: true })];
+    const isForward = ({ userAccountId, attachments: files }: StoredMessage) =>
+      !family.includes(userAccountId) &&
+      files.some((file) => ownFileIds.includes(file.contentId) && this.isFileBy(childId, file));
+    return [...this.all.values()].flatMap((chat) =>
+      chat.messages.filter(isForward).map((message): [StoredMessage, Chat] => [message, chat]),
+    );
+  }
+
+  /** Whether somebody has uploaded this photo or video. */
+  private isFileBy(userId: number, { contentType, contentId }: Attachment): boolean {
+    return contentType === 'CustomPractice' && this.sketches.get(contentId)?.authorId === userId;
   }
 
   /**

@@ -113,8 +113,11 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       // A message to many people has a copy in each of their chats. Delete all copies, and tell all devices about it,
       // even the one that sent this request.
       const copies = chats.copiesOf(message).filter(([copy]) => !isDeletedMessage(copy));
+      const forwards = isOwn
+        ? chats.forwardsOf(message, chat).filter(([copy]) => !isDeletedMessage(copy))
+        : [];
       markAsDeleted(chat, message, userId);
-      for (const [copy, chatOfCopy] of copies) {
+      for (const [copy, chatOfCopy] of [...copies, ...forwards]) {
         markAsDeleted(chatOfCopy, copy, userId);
       }
       moveFilesOfDeletedMessage(world, message);
@@ -122,6 +125,11 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       const sessionForAllDevices = new Session(world, userId, club);
       for (const [copy, chatOfCopy] of copies) {
         pushDeletedMessage({ chats, chat: chatOfCopy }, copy, sessionForAllDevices);
+      }
+      for (const [forward, otherChat] of forwards) {
+        // The child may not be in this chat. So everybody who got the forwarded message is told.
+        const sessionOfSender = new Session(world, forward.userAccountId, otherChat.club);
+        pushDeletedMessage({ chats, chat: otherChat }, forward, sessionOfSender);
       }
     }
     return { conversationMessage: chats.showMessage(chat, message, userId) };

@@ -22,13 +22,13 @@ function setUp() {
     return { conversationId, conversationHash };
   };
   /** Uploads a photo, and returns it as an attachment. */
-  const upload = async () => {
+  const upload = async (sender = mother) => {
     const photo = { mimeType: 'image/png', fileSize: 9, fileName: 'mud.png' };
-    const { sketch, awsDirectoryKey } = await ask(mother, 'setUpAwsSketch', photo);
+    const { sketch, awsDirectoryKey } = await ask(sender, 'setUpAwsSketch', photo);
     const externalFilePath = `${awsDirectoryKey}/mud.png`;
     storageOf(world).save(externalFilePath, photo.mimeType, Buffer.from('mud'));
     const file = { customPracticeId: sketch!.customPracticeId, externalFilePath, title: 'mud' };
-    await ask(mother, 'sketchSaveExternalFilePath', file);
+    await ask(sender, 'sketchSaveExternalFilePath', file);
     const { customPracticeId: contentId } = file;
     const sketchData = { ...file, mimeType: photo.mimeType };
     return { contentType: 'CustomPractice', contentId, sketchData } as const;
@@ -43,7 +43,7 @@ function setUp() {
     const { newsfeedPost } = await ask(mother, 'createNewsfeedPost', { postItems });
     return { newsfeedPostId: newsfeedPost.newsfeedPostId };
   };
-  return { ask, canOpen, upload, write, post };
+  return { world, ask, canOpen, upload, write, post };
 }
 
 it('deletes a photo with its post, unless a message still shows it', async () => {
@@ -94,6 +94,47 @@ it('keeps the photo of a deleted message for guardians if a post with it is dele
   });
   expect(canOpen(photo.sketchData.externalFilePath)).toBe(false);
   expect(canOpen(conversationMessages[0]?.attachments[0]?.sketchData?.externalFilePath)).toBe(true);
+});
+
+it('also takes a child’s photo out of the chats to which somebody has passed it on', async () => {
+  const { world, ask, upload } = setUp();
+  const photo = await upload('Dafne Davies');
+  const say = async (from: string, to: string[], attachment: object) => {
+    const userAccountIds = to.map((name) => world.personNamed(name).userAccountId);
+    const group = { localId: 1, title: 'Us', labels: null, conversationType: 'Group', userAccountIds };
+    const { conversationId, conversationHash } = await ask(from, 'createConversation', group);
+    const key = { conversationId, conversationHash };
+    const sentMessage = await ask(from, 'sendMessage', {
+      ...key,
+      message: 'Look!',
+      attachments: [attachment],
+    });
+    return { ...key, conversationMessageId: sentMessage.conversationMessageId };
+  };
+  const message = await say('Dafne Davies', ['Benedict Abara'], photo);
+  const { contentType, contentId } = photo;
+  const forward = await say('Benedict Abara', ['Giorgos Douglas', 'Wei Sharma'], { contentType, contentId });
+  const forwardByMother = await say('Rhiannon Davies', ['Zac Rossi'], { contentType, contentId });
+  const readers = async () => {
+    const names = ['Benedict Abara', 'Giorgos Douglas', 'Paloma Douglas', 'Ade Abara'];
+    const loaded = await Promise.all(
+      names.map((name) => ask(name, 'syncConversationMessages', { ...forward, syncTimestamp: -1 })),
+    );
+    return names.filter((_, index) =>
+      loaded[index]?.conversationMessages.some(({ attachments }) => attachments.length),
+    );
+  };
+  expect(await readers()).toHaveLength(4);
+
+  await ask('Dafne Davies', 'deleteMessage', message);
+  // The boy’s mother can still see what he has done.
+  expect(await readers()).toEqual(['Ade Abara']);
+  // Her own mother may have shown it to the coach for a good reason.
+  const { conversationMessages } = await ask('Zac Rossi', 'syncConversationMessages', {
+    ...forwardByMother,
+    syncTimestamp: -1,
+  });
+  expect(conversationMessages.some(({ attachments }) => attachments.length)).toBe(true);
 });
 
 it('deletes a club document together with its file', async () => {

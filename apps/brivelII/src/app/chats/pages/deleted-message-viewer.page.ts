@@ -1,5 +1,6 @@
 import { Component, computed, inject, input } from '@angular/core';
 import { toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimePipe } from '@app/platform/pipes/date-time.pipe';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { noUser } from '@app/session/data/user-record';
@@ -49,6 +50,7 @@ import { ChatService } from '../data/chat.service';
   `,
 })
 export class DeletedMessageViewerComponent extends ModalScreen<ConversationInput> {
+  private readonly addressBook = inject(AddressBookService);
   private readonly chats = inject(ChatService);
 
   readonly message = input.required<ConversationMessage>();
@@ -66,6 +68,8 @@ export class DeletedMessageViewerComponent extends ModalScreen<ConversationInput
     const conversationUser = this.conversation().conversationUsers.find(
       ({ userAccountId }) => userAccountId === deletorId,
     );
-    return contact?.firstName ?? conversationUser?.firstName ?? '';
+    // A child who has taken back its photo may not be in the chat.
+    const member = this.addressBook.getContactSync(deletorId);
+    return contact?.firstName ?? conversationUser?.firstName ?? member?.firstName ?? '';
   });
 }
