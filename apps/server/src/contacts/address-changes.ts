@@ -90,7 +90,10 @@ function selectAllowedFields(
   return allowedChanges(requested, addressWriters, canWrite);
 }
 
-/** A child can’t undo a refusal of photos or publication. Only the child’s parents can. */
+/**
+ * A child can’t undo a refusal of photos or publication, or join a fitness league again from which a guardian has removed
+ * it. Only the child’s parents can.
+ */
 function keepRefusalsOfParents({ session, member, contact, allowedFields }: AddressChange): void {
   if (!isChildsOwnChange(session, member)) return;
 
@@ -102,16 +105,22 @@ function keepRefusalsOfParents({ session, member, contact, allowedFields }: Addr
     publicationConsent: hasRefusedPhotos || publicationConsent === false,
   };
   const consentNames = ['photoPermission', 'publicationConsent'] as const;
-  const forbiddenNames = consentNames.filter((name) => {
+  const forbiddenConsents = consentNames.filter((name) => {
     const isNewlyGiven = !!allowedFields[name] && !contact.address[name];
     return isRefused[name] && isNewlyGiven;
   });
+  const { fitnessLeagueOptIn = 0, fitnessLeagueOptOut = 0 } = contact.address;
+  const isKeptOutOfLeague = fitnessLeagueOptIn < 1 && fitnessLeagueOptOut > 0;
+  const leagueNames = (['fitnessLeagueOptIn', 'fitnessLeagueOptOut'] as const).filter(
+    (name) => isKeptOutOfLeague && allowedFields[name] !== undefined,
+  );
+  const forbiddenNames = [...forbiddenConsents, ...leagueNames];
   for (const name of forbiddenNames) {
     delete allowedFields[name];
   }
 
   // The app sometimes sends the whole profile, and the consents in it may be outdated. So only refuse the request if it
-  // changes nothing except a consent.
+  // changes nothing else.
   const changesNothingElse = forbiddenNames.length > 0 && !Object.keys(allowedFields).length;
   refuseUnless(!changesNothingElse, 'Only your parent or guardian can change this “No”. Please ask them.');
 }

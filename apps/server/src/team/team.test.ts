@@ -64,7 +64,7 @@ it('shares a child’s steps with its team only while the family agrees, and nev
   const takesPart = (who: string, isTakingPart: boolean) => {
     const address = isTakingPart
       ? { fitnessLeagueOptIn: Date.now(), fitnessLeagueOptOut: -1 }
-      : { fitnessLeagueOptOut: Date.now() };
+      : { fitnessLeagueOptIn: -1, fitnessLeagueOptOut: Date.now() };
     const { addressBookId } = world.clubs.get('saltmarsh')!;
     const updateFields = { address };
     return ask(who, 'updateProfile', {
@@ -92,5 +92,6 @@ it('shares a child’s steps with its team only while the family agrees, and nev
 
   await takesPart('Grace Park', false);
   await takesPart('Oluwaseun Adébáyò-Fairweather', true).catch(() => undefined);
+  await expect(takesPart('Imogen Park', true)).rejects.toThrow('Only your parent');
   expect(await seenBy('Umar Campbell')).toBeUndefined();
 });

@@ -22,19 +22,22 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Environment } from '@common/environment';
 import { fullName, guardianIdsOf } from '@common/members';
 import type { Contact, ContactLabel } from '@common/wire/contacts';
+import type { CurrentUser } from '@common/wire/session';
 import type { MemberActivity } from '@common/wire/team';
 import { TranslatePipe } from '@ngx-translate/core';
 import { BOLD_VALUE, insertBoldValue } from '../data/bold-value';
 import {
   canSeeLeague,
-  type ChartType,
+  childrenInLeague,
   consecutiveDays,
+  hasLeftLeague,
   isLeagueRunning,
   leagueMembers,
   rankMembers,
   startOfWeek,
   summariseActivity,
   takesPartInLeague,
+  type ChartType,
 } from '../data/fitness-league';
 import { HealthService } from '../data/health.service';
 import { ShareLeagueService } from '../data/share-league.service';
@@ -171,12 +174,24 @@ export class StrivoBoxComponent {
     const isInOwnLeague = !label && this.optedIn();
     const canManageLeague = this.isManager() && this.isLeagueRunning();
     const canShare = canManageLeague && !!this.results()?.rows.length;
-    const choice = await this.sheets.ask('strivo.options.title', {
+    const children = label
+      ? childrenInLeague(this.contacts() ?? [], label, this.currentUser().userAccountId)
+      : [];
+    const childButtons = children.map(({ userAccountId, firstName: name, address }) => {
+      const textKey = hasLeftLeague(address) ? 'strivo.options.allowChild' : 'strivo.options.stopChild';
+      return [userAccountId, this.language.text(textKey, { name })] as const;
+    });
+    const choice = await this.sheets.ask<string>('strivo.options.title', {
+      ...Object.fromEntries(childButtons),
       optOut: isInOwnLeague ? 'strivo.options.optOut' : undefined,
       stopLeague: canManageLeague ? 'strivo.options.stopLeague' : undefined,
       share: canShare ? 'strivo.options.share' : undefined,
       learn: 'strivo.options.learn',
     });
+    const chosenChild = children.find(({ userAccountId }) => String(userAccountId) === choice);
+    if (chosenChild) {
+      await this.decideForChild(chosenChild);
+    }
     if (choice === 'optOut') {
       await this.leaveLeague();
     }
@@ -260,11 +275,20 @@ export class StrivoBoxComponent {
     }
   }
 
-  private async saveParticipation(participation: {
-    fitnessLeagueOptIn?: number;
-    fitnessLeagueOptOut: number;
-  }) {
-    const { userAccountId, address } = this.currentUser();
+  /** Takes a child out of the league, or lets it take part again. Then the child itself can join. */
+  private async decideForChild(child: Contact): Promise<void> {
+    const isAllowedAgain = hasLeftLeague(child.address);
+    const participation = { fitnessLeagueOptIn: -1, fitnessLeagueOptOut: isAllowedAgain ? -1 : Date.now() };
+    const isSaved = await this.saveParticipation(participation, child);
+    if (isSaved) {
+      this.activityResource.reload();
+    }
+  }
+
+  private async saveParticipation(
+    participation: { fitnessLeagueOptIn?: number; fitnessLeagueOptOut: number },
+    { userAccountId, address }: Pick<CurrentUser, 'userAccountId' | 'address'> = this.currentUser(),
+  ) {
     if (!address) return false;
 
     return this.addressBook.updateProfileFields({

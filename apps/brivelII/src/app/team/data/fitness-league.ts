@@ -1,3 +1,4 @@
+import { guardianIdsOf, isAdultMember } from '@common/members';
 import type { Contact, ContactAddress, ContactLabel } from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import type { FitnessActivity, MemberActivity } from '@common/wire/team';
@@ -47,7 +48,7 @@ export function takesPartInLeague(address: Partial<ContactAddress> | null | unde
  * Whether a member has left the league. The server sends this field only to some people. For everybody else, it leaves
  * out members who don't take part.
  */
-function hasLeftLeague(address: Partial<ContactAddress> | null | undefined): boolean {
+export function hasLeftLeague(address: Partial<ContactAddress> | null | undefined): boolean {
   return (address?.fitnessLeagueOptOut ?? 0) > 1;
 }
 
@@ -57,6 +58,17 @@ export function canSeeLeague(
   label: ContactLabel,
 ): boolean {
   return !!person.voucherAdministrator || rolesInTeam(person, label).length > 0;
+}
+
+/** The children in a team’s league for whom a guardian decides whether they may take part. */
+export function childrenInLeague(
+  contacts: readonly Contact[],
+  label: ContactLabel,
+  guardianId: number,
+): Contact[] {
+  return leagueMembers(contacts, label, '').filter(
+    (member) => !isAdultMember(member) && guardianIdsOf(member, member.addressBookId).includes(guardianId),
+  );
 }
 
 /** The members who can appear in the league of a team. */
