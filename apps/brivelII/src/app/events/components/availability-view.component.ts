@@ -341,7 +341,7 @@ export class AvailabilityViewComponent {
     stopTapPropagation(tap);
     const currentNote = this.eventUser()?.responseMessage ?? '';
     const field = { value: currentNote, attributes: { maxlength: MAX_NOTE_LENGTH } };
-    const typedNote = await this.alerts.prompt('event.note', undefined, field, 'Save');
+    const typedNote = await this.alerts.prompt('event.note', 'event.noteReaders', field, 'Save');
     const newNote = typedNote?.trim();
     // Somebody else may have answered for this person in the meantime.
     const eventUser = this.eventUser();
