@@ -120,6 +120,12 @@ export class MemberDetailsComponent {
     const countryName = localisedCountryName(this.language, country);
     return [address1, address2, city, state, postCode, countryName].filter(Boolean).join(', ');
   });
+  /** Administrators don't see a child's address here, but in the form with which they change it. */
+  protected readonly isAddressOnlyInForm = computed(() => {
+    const { view } = this;
+    const hasForm = view.isVoucherAdministrator() && !view.isSelectingTeam() && !view.isDeleted();
+    return hasForm && !view.canSeeContactDetails() && !!this.address();
+  });
 
   private readonly ecbAttributes = toSignal(this.attributes.hasAttribute('ecbOptIn'));
   /** The member's answer to whether this club may share their data with the cricket board. */
