@@ -59,9 +59,6 @@ export const moderation: Handlers<NewsfeedMethods> = {
       comment.creatorId === session.userId || session.isAdministrator,
       'This comment is by another member',
     );
-    // Nobody but administrators sees it any more. They still have to read what was reported.
-    const isWithdrawnByWriter = isReported(comment) && !session.isAdministrator;
-    refuseUnless(!isWithdrawnByWriter, 'This comment no longer exists');
     comment.deletorDate = String(Date.now());
   }),
 };

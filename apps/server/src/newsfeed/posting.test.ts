@@ -246,7 +246,7 @@ it('sends nobody deleted text, and sends reported text only to administrators', 
   expect(await readers()).toEqual([true, true]);
   const reported = { newsfeedPostId, commentId: comment.commentId };
   await ask('Bo Li', 'flagCommentInappropriate', reported);
-  await expect(ask('Noor Haddad', 'deleteComment', reported)).rejects.toThrow('no longer exists');
+  await expect(ask('Noor Haddad', 'deleteComment', reported)).rejects.toThrow('Only another');
   expect(await readers()).toEqual([false, true]);
   const told = pushed.filter(({ data }) => JSON.stringify(data).includes('12 Marsh Lane'));
   const reached = told.flatMap(({ userIds = [0] }) => userIds);

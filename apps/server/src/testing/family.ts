@@ -694,6 +694,8 @@ function requestExamples(records: Records) {
       eventFixtureId: -1,
       invoiceItems: [{ stripeInvoiceProductId, userAccountId, notes: '' }],
     },
+    // Its author, a mother, can’t read the other comment, because she has blocked the coach.
+    deleteComment: { commentId: reportedComment.commentId },
     deleteContact: forChild,
     deleteSiteDoc: { id: siteDocs[0]!.id },
     disputeAutoPayStatement: { disputeData: { message: 'x', stripeInvoiceIds: [stripeInvoiceId] } },

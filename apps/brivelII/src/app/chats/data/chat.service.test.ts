@@ -61,6 +61,7 @@ it('tells a parent’s own chat from the one about their child', async () => {
   for (const member of chat.members) {
     member.primaryUser = member.userAccountId === sami!.userAccountId;
   }
+  chatsOf(world).addMessage(chat, { userAccountId: wren!.userAccountId, message: 'Ahoy' });
   const { list } = await open('Noor Haddad', { world });
   const shown = list().find(({ title }) => title === 'Sami · Wren Ito');
   expect(shown?.noImageContact?.userAccountId).toBe(sami!.userAccountId);
@@ -72,6 +73,7 @@ it('still names a child’s chat after the coach when the coach has left the clu
   const [wren, sami] = ['Wren Ito', 'Sami Haddad'].map((name) => world.personNamed(name).userAccountId);
   const chat = chats.startChat('saltmarsh', [wren!, sami!], { conversationType: 'Standard' });
   chat.members[1]!.primaryUser = true;
+  chats.addMessage(chat, { userAccountId: wren!, message: 'Ahoy' });
   const mother = await open('Noor Haddad', { world });
   const title = () =>
     mother.list().find(({ conversationId }) => conversationId === chat.record.conversationId)?.title;
