@@ -43,6 +43,23 @@ test('an administrator can try again if the club’s income couldn’t be loaded
   await expect(overview.getByText('90 days')).toBeVisible(late);
 });
 
+test('an administrator comes back from the teams’ payments, and still has the list of tools beside the open one', async ({
+  page,
+  isMobile,
+}) => {
+  test.skip(isMobile, 'On a phone, each tool covers the list');
+  await page.goto('/app/manage/md/products');
+  const tools = page.locator('app-manage-panes app-manage-club');
+  await expect(tools.getByText('Products', { exact: true }).first()).toBeVisible(late);
+  await page.locator('app-profile-menu-button').first().click();
+  await page.getByText('Team payments', { exact: true }).click();
+  await page.getByText('Who has paid their membership this season').click();
+  await expect(page).toHaveURL(/teamPayments\/md\/memberships/, late);
+  await page.locator('[data-tab="manage"]').first().click();
+  await expect(page.getByRole('heading', { name: 'Club Products' })).toBeVisible(late);
+  await expect(tools.locator('app-club-overview')).toHaveCount(0);
+});
+
 test('an administrator creates an advert, and a member sees it in the newsfeed', async ({
   page,
   colleague,

@@ -51,7 +51,8 @@ export class ManagePanesPage implements ViewWillEnter, ViewWillLeave {
       filter((event) => event instanceof NavigationEnd),
       map(({ urlAfterRedirects: url }) => url),
       startWith(this.router.url),
-      filter((url) => url.includes('/md/')),
+      // Payments have lists of their own with such addresses, and open in another tab.
+      filter((url) => url.includes('/manage/md/')),
       map(toolOfUrl),
     ),
   );
