@@ -12,6 +12,16 @@ export function isPublicPage(page: Pick<SitePage, 'data' | 'deleted'>): boolean 
   return visibility === 'public';
 }
 
+/** What the app’s news lists show of a page, or an empty text if it isn’t in them. */
+export function newsListContent(page: SitePage): string {
+  const { template, title, description, bannerImageUrl, url, data, deleted = -1 } = page;
+  const isInNewsLists = template === 'News article' && deleted < 1 && !data.isDraft;
+  if (!isInNewsLists) return '';
+
+  const { visible, tags, authorId, createdTimestamp } = data;
+  return JSON.stringify([title, description, bannerImageUrl, url, visible, tags, authorId, createdTimestamp]);
+}
+
 /** Somebody who reads a club's website. */
 export interface SiteReader {
   userAccountId: number;

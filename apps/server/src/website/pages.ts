@@ -1,5 +1,5 @@
 import { Environment } from '@common/environment';
-import { canReadPage, isPublicPage } from '@common/site-pages';
+import { canReadPage, isPublicPage, newsListContent } from '@common/site-pages';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
 import { areaState } from '../area-state';
@@ -175,15 +175,6 @@ function reportChangedPage(session: Session, previousPage: SitePage | undefined,
   if (newsListContent(savedPage) !== previousContent) {
     session.push('saveSitesPage', {});
   }
-}
-
-/** What the app’s news lists show of a page, or an empty text if it isn’t in them. */
-function newsListContent(page: SitePage): string {
-  const { template, title, description, bannerImageUrl, url, data } = page;
-  const { isDraft, visible, tags, authorId, createdTimestamp } = data;
-  const isInNewsLists = template === 'News article' && !isDraft && !isDeleted(page);
-  if (!isInNewsLists) return '';
-  return JSON.stringify([title, description, bannerImageUrl, url, visible, tags, authorId, createdTimestamp]);
 }
 
 const isDeleted = ({ deleted = -1 }: { deleted?: number }): boolean => deleted >= 1;

@@ -2,8 +2,10 @@ import { inject, Service } from '@angular/core';
 import { ToastService } from '@app/platform/data/toast.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
+import { newsListContent } from '@common/site-pages';
 import type { ClubRecord } from '@common/wire/session';
 import type { DeletedPage, PagesSearch, SitePage } from '@common/wire/website';
+import { Subject } from 'rxjs';
 
 /** The search options that find all pages of the club. */
 export const ALL_PAGES: PagesSearch = {
@@ -24,6 +26,10 @@ export const isLivePage = ({ deleted = -1 }: SitePage) => deleted < 1;
 export class SitesPagesService {
   private readonly toasts = inject(ToastService);
   private readonly socket = inject(WebsocketService);
+
+  private readonly newsSaves = new Subject<void>();
+  /** Emits when this person has changed what lists of news show. The server only tells other devices about it. */
+  readonly ownNewsChanges = this.newsSaves.asObservable();
 
   /** Requests that are still running, by website. */
   private readonly runningRequests = new Map<string, Promise<SitePage[] | false | undefined>>();
@@ -97,7 +103,13 @@ export class SitesPagesService {
       return isRestored ? save({ ...sitesPage, deleted: -1 }, deletedPage) : (false as const);
     });
     const reply = await toastOnError(this.toasts, saving);
-    return reply ? reply.sitesPage : false;
+    if (!reply) return false;
+
+    const previousContent = before ? newsListContent(before) : '';
+    if (newsListContent(reply.sitesPage) !== previousContent) {
+      this.newsSaves.next();
+    }
+    return reply.sitesPage;
   }
 
   /** Marks pages as published and returns their ids. If `isQuiet` is true, no error is shown. */
