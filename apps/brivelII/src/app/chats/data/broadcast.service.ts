@@ -8,7 +8,7 @@ import { emailPortraitUrl } from '@app/platform/data/urls';
 import { ClubService } from '@app/session/data/club.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
-import { fullName, guardianIdsOf } from '@common/members';
+import { fullName, guardianIdsOf, isDeletedMember, isWaiting } from '@common/members';
 import type { BroadcastList, ConversationMessage, SentMessage } from '@common/wire/chats';
 import type { Contact } from '@common/wire/contacts';
 import type { Request } from '@common/wire/wire';
@@ -86,6 +86,17 @@ export class BroadcastService {
   /** The sender as the only recipient, to test how the message looks. */
   senderAsRecipient(): BroadcastRecipients {
     return individualRecipients([this.senderId]);
+  }
+
+  /** Whether all current members of the club get the message. */
+  reachesEverybody(userAccountIds: readonly number[]): boolean {
+    const idsWithSender = new Set([...userAccountIds, this.senderId]);
+    const members = this.addressBook
+      .getViewAddressBook()
+      .filter(
+        (contact) => !isDeletedMember(contact) && !isWaiting(contact) && contact.address.inactive === -1,
+      );
+    return members.every(({ userAccountId }) => idsWithSender.has(userAccountId));
   }
 
   /** Whether neither the member nor a guardian has ever opened the club. The club can only send them invitations. */

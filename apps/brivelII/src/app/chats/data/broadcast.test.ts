@@ -59,6 +59,17 @@ it('also reaches members who have joined a team since the last message', async (
   expect(now?.userAccountIds).toContain(userAccountId);
 });
 
+it('knows whether a message goes to the whole club', async () => {
+  const { broadcasts, team } = await open();
+  const ofTeam = await broadcasts.findRecipients([team]);
+  expect(broadcasts.reachesEverybody(ofTeam?.userAccountIds ?? [])).toBe(false);
+
+  const members = TestBed.inject(AddressBookService).getViewAddressBook();
+  const selectableMembers = members.filter(({ address }) => address.inactive === -1);
+  const everybody = await broadcasts.findRecipients(selectableMembers.map(personRecipient));
+  expect(broadcasts.reachesEverybody(everybody?.userAccountIds ?? [])).toBe(true);
+});
+
 it('sends a test only to the sender', async () => {
   const { broadcasts, chats, world, userAccountId } = await open();
   const sent = broadcasts.sendBroadcast(

@@ -643,6 +643,11 @@ export class PushNotificationsComponent extends FormScreen<boolean> implements O
     if (idsWithoutEmail.length) {
       question.push(text('notMailed', idsWithoutEmail.length));
     }
+    // Who writes to the whole club may be welcoming its members, also those who join later.
+    const isNews = this.isBroadcast() && !this.event() && !this.isAboutMoney();
+    if (isNews && this.broadcasts.reachesEverybody(userAccountIds)) {
+      question.push(this.language.text('sendNotifications.sendNow.joinLater'));
+    }
     return this.alerts.confirm(
       `sendNotifications.sendNow.${this.type()}`,
       question.join(' '),
