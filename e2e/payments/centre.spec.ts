@@ -269,6 +269,18 @@ test('a treasurer who excludes a section no longer sees its match fees', async (
   await expect(juniors).toHaveCount(0);
 });
 
+test('a treasurer who looks up who owes money goes back to the payments centre', async ({ page }, {
+  project,
+}) => {
+  test.skip(project.name === 'phone', 'The centre needs a wide window');
+  await page.goto('/app/manage/md/paymentCenter/matchFees');
+  await page.getByRole('button', { name: /^View £/ }).click();
+  const teamPayments = page.locator('app-team-payments');
+  await expect(teamPayments.getByRole('heading', { name: 'Members who owe money' })).toBeVisible();
+  await teamPayments.getByRole('button', { name: 'Back', exact: true }).click();
+  await expect(page).toHaveURL(/paymentCenter\/matchFees$/);
+});
+
 test('a treasurer reminds everybody who owes match fees, although one member is selected in another table', async ({
   page,
 }, { project }) => {

@@ -29,24 +29,26 @@ export async function tryGoBack(router: Router, navigation: NavController): Prom
 
 /**
  * Creates the action of a list's back button. It leads to the page from which the list was opened, or to `fallbackUrl`
- * if there is none. The browser's previous page might be one of the list's own records.
+ * if there is none. The browser's previous page might be one of the list's own records. `areaUrl` is for a list that
+ * other pages open at one of its records. It's the address with which the list and its records begin.
  */
-export function createListBackHandler(fallbackUrl: () => string): () => Promise<void> {
+export function createListBackHandler(fallbackUrl: () => string, areaUrl?: string): () => Promise<void> {
   const router = inject(Router);
   const navigation = inject(NavController);
-  let listUrl: string | undefined;
+  let listUrl = areaUrl;
   let openerUrl: string | undefined;
 
+  const isInArea = (url: string) => !!areaUrl && isWithin(url, areaUrl);
   const rememberOpener = (currentUrl: string) => {
     // Ignore navigations to one of the list's records. People may return there from a page that they had opened from
     // the record itself.
-    const isAtList = !listUrl || withoutQuery(currentUrl) === listUrl;
+    const isAtList = !listUrl || withoutQuery(currentUrl) === listUrl || isInArea(currentUrl);
     listUrl ??= listUrlOf(currentUrl);
     const lastNavigation = router.lastSuccessfulNavigation();
     const isGoingBack = lastNavigation?.extras.info === BACK_NAVIGATION;
     const isOpened = isAtList && lastNavigation?.trigger === 'imperative' && !isGoingBack;
     const previousUrl = lastNavigation?.previousNavigation?.finalUrl?.toString() ?? '';
-    const isFromList = `${withoutQuery(previousUrl)}/`.startsWith(`${listUrl}/`);
+    const isFromList = isWithin(previousUrl, listUrl);
     if (isOpened && previousUrl.startsWith('/app/') && !isFromList) {
       openerUrl = previousUrl;
     }
@@ -68,6 +70,7 @@ export function createListBackHandler(fallbackUrl: () => string): () => Promise<
 }
 
 const withoutQuery = (url: string) => url.replace(/\?.*/, '');
+const isWithin = (url: string, parentUrl: string) => `${withoutQuery(url)}/`.startsWith(`${parentUrl}/`);
 
 /** The address of the list to which an open record belongs. */
 const listUrlOf = (url: string) => url.replace(/\?.*|\/(open|details)(-md)?\/.*/, '');

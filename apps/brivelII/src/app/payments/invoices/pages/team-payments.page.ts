@@ -4,6 +4,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { NavigationEnd, Router } from '@angular/router';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { StandardHeaderComponent } from '@app/shared/components/standard-header.component';
+import { createListBackHandler } from '@app/shared/data/go-back';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -79,7 +80,7 @@ const icons: Record<FeeKind, string> = {
         <app-standard-header
           [title]="'teamPayments.title' | translate"
           [backButton]="true"
-          defaultHref="/app/dashboard"
+          [goToPreviousStep]="goBack"
         />
       </ion-header>
       <ion-content>
@@ -123,6 +124,7 @@ export class TeamPaymentsPage {
   protected readonly hasNone = this.teamPayments.hasNoAccess;
   protected readonly kinds = feeKinds;
   protected readonly icons = icons;
+  protected readonly goBack = createListBackHandler(() => '/app/dashboard', '/app/teamPayments');
 
   private readonly router = inject(Router);
   private readonly url = toSignal(
