@@ -37,6 +37,25 @@ test('a coach selects a player, and the player sees that she is in the team', as
   });
 });
 
+test('a coach sees that a player is already in another team that day, before she selects her', async ({
+  page,
+  server: { world },
+}) => {
+  const next = nextMatch(world);
+  const other = [...eventsOf(world)('saltmarsh').values()].find(
+    ({ eventFixtureId, eventType, startDate }) =>
+      eventType === 'Fixture' && startDate === next.startDate && eventFixtureId !== next.eventFixtureId,
+  )!;
+  const { userAccountId } = world.personNamed('Noor Haddad');
+  const calendar = calendarOf(world, 'saltmarsh');
+  const invitee = calendar.inviteesOf(next).get(userAccountId)!;
+  const { eventFixtureId } = other;
+  calendar.inviteesOf(other).set(userAccountId, { ...invitee, eventFixtureId, selected: Date.now() });
+  await page.goto(`/app/events/details/${next.eventFixtureId}`);
+  const row = page.locator('app-invitee-row', { hasText: 'Noor Haddad' });
+  await expect(row).toContainText(`Also that day: ${other.opponent.slice(0, 10)}`);
+});
+
 test('a selected player doesn’t see a hidden team sheet, but can still write to the team', async ({
   pageOf,
   server,

@@ -8,6 +8,7 @@ import { ClubService } from '@app/session/data/club.service';
 import { UserImageComponent } from '@app/shared/components/user-image.component';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
+import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { isSelected } from '@common/events';
 import type { EventFixture } from '@common/wire/events';
 import { TranslatePipe } from '@ngx-translate/core';
@@ -23,7 +24,15 @@ const marks = { Yes: 'checkmark', Maybe: 'help', No: 'close' } as const;
 /** An invited person, with their answer on the portrait and what managers need to know. */
 @Component({
   selector: 'app-invitee-row',
-  imports: [ionic, DateTimePipe, ListDetailLabelComponent, MoneyPipe, TranslatePipe, UserImageComponent],
+  imports: [
+    ionic,
+    DateTimePipe,
+    ListDetailLabelComponent,
+    MoneyPipe,
+    SafePipe,
+    TranslatePipe,
+    UserImageComponent,
+  ],
   templateUrl: './invitee-row.component.html',
   styleUrl: './invitee-row.component.css',
   host: { '[class.nonPlayer]': 'row().eventUser.player === false' },

@@ -33,7 +33,6 @@ import { RequiredTeamProductsComponent } from '@app/shared/components/required-t
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen, ModalService, sidePanel } from '@app/shared/modal.service';
-import { SafePipe } from '@app/shared/pipes/safe.pipe';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Task } from '@app/shared/task';
 import { currentResponse, hasCheckIn } from '@common/events';
@@ -88,7 +87,6 @@ const LEAVE_DELAY_MS = 1000;
     NgTemplateOutlet,
     NotLoadedComponent,
     RequiredTeamProductsComponent,
-    SafePipe,
     TranslatePipe,
   ],
   providers: [
@@ -162,6 +160,19 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
   });
 
   protected readonly isMatch = computed(() => this.view.event()?.eventType === 'Fixture');
+  /** The people from whom a manager picks the team of a match. Changes only if other people are invited. */
+  private readonly possiblePlayerIds = computed(() => {
+    const picksTeam = this.isMatch() && this.view.isManager() && !!this.view.contactLabels();
+    if (!picksTeam) return '';
+
+    // An invitation has no id until the server knows it.
+    const invited =
+      this.view.event()?.eventUsersData?.data.filter(({ eventUserId }) => eventUserId > 0) ?? [];
+    return invited
+      .map(({ userAccountId }) => userAccountId)
+      .sort()
+      .join();
+  });
   private readonly currentSection = signal<Section | undefined>(undefined);
   /** Whether the team is shown. Managers see it while they select it, and others once it is published. */
   protected readonly showsTeam = computed(() => {
@@ -308,6 +319,11 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       this.view.pageAddress.set(this.router.url);
     }
     effect(() => this.view.eventFixtureId.set(Number(this.eventFixtureId()) || 0));
+    effect(() => {
+      if (this.possiblePlayerIds()) {
+        untracked(() => void this.loadOtherSelections());
+      }
+    });
     const leaveOnce = effect(() => {
       const { eventFixtureId, addressBookId } = this.view.event() ?? {};
       const isOfCurrentClub = addressBookId === this.view.currentClub().addressBookId;
@@ -316,6 +332,14 @@ export class ManageEventPage extends ModalScreen<void> implements ViewDidEnter {
       leaveOnce.destroy();
       untracked(() => this.leaveEventOfOtherClub());
     });
+  }
+
+  /** Shows who already plays for another team that day. Otherwise, two coaches could both count on the same player. */
+  private async loadOtherSelections(): Promise<void> {
+    const event = this.view.event();
+    if (event) {
+      await this.events.getPlayerSelectionData(event, this.view.contactLabels() ?? []);
+    }
   }
 
   private leaveEventOfOtherClub(): void {
