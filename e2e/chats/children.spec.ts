@@ -23,5 +23,5 @@ test('a coach can’t write alone to a child without parents in the club, and st
     .getByRole('button', { name: /Create|Done|Save/ })
     .last()
     .click();
-  await expect(page.getByText('You created “Boots for Íñigo”').first()).toBeVisible();
+  await expect(page.getByText('You created this chat').first()).toBeVisible();
 });

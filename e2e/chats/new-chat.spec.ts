@@ -31,7 +31,7 @@ test('a member creates a group, and forwards a photo to it', async ({ page, cont
   await expect(page.getByText('Not now')).toBeVisible({ timeout: 30_000 });
   // The form still has the group's name and participants, so the member can try again.
   await create.click();
-  await expect(page.getByText('You created “Lift share”').last()).toBeVisible(synced);
+  await expect(page.getByText('You created this chat').last()).toBeVisible(synced);
   const { userAccountId } = server.world.personNamed('Callum Marsh');
   expect(server.received('createConversation').at(-1)?.fields['userAccountIds']).toEqual([userAccountId]);
 
