@@ -6,6 +6,7 @@ import { describe, expect, it } from 'vitest';
 import { clockOf } from '../clock';
 import { directoryOf } from '../contacts/state';
 import { calendarOf } from '../events/state';
+import { notificationsOf } from '../newsfeed/notifications';
 import { RequestDispatcher } from '../request-dispatcher';
 import { storageOf } from '../shared/storage';
 import { completeRequest } from '../testing/whole';
@@ -721,6 +722,22 @@ it('hides a group’s later title and members from people who have left the grou
   expect(
     conversationUsers.map(({ userAccountId }: { userAccountId: number }) => userAccountId),
   ).not.toContain(bo);
+});
+
+it('tells people who were removed from a group, but not those who leave it', async () => {
+  const { ask, chat, world } = server();
+  const { key } = chat('Tour committee');
+  const newsAfterRemoval = async (remover: string, removed: string) => {
+    const targetUserAccountId = world.personNamed(removed).userAccountId;
+    await ask(remover, 'conversationRemoveUser', { ...key, targetUserAccountId });
+    const news = notificationsOf(world).visibleFor(targetUserAccountId);
+    return news.filter(({ directMessage }) => directMessage?.message.includes('“Tour committee”'));
+  };
+  const [notification, ...others] = await newsAfterRemoval('Noor Haddad', 'Wren Ito');
+  expect(others).toEqual([]);
+  expect(notification?.directMessage?.message).toContain('removed you');
+  expect(JSON.stringify(notification)).not.toContain(String(world.personNamed('Noor Haddad').userAccountId));
+  expect(await newsAfterRemoval('Noor Haddad', 'Noor Haddad')).toEqual([]);
 });
 
 it('creates the demo conversations even if a founder has left before the first request', async () => {

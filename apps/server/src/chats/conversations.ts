@@ -18,7 +18,14 @@ import {
   type UntrustedId,
   type WithUntrustedIds,
 } from '../handlers';
-import { LocaleFormatter, safeName, sendLetter, sendLetterToAddress } from '../letters';
+import {
+  type Language,
+  LocaleFormatter,
+  recipientsOf,
+  safeName,
+  sendLetter,
+  sendLetterToAddress,
+} from '../letters';
 import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { hasBlocked } from '../protection/blocked-people';
 import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
@@ -115,6 +122,9 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
     refuseUnless(isLeavingThemselves || canWriteIn(chat.record, session.userId), ONLY_SENDER_MESSAGE);
     chats.removeMember(chat, member);
     chats.removeGuardiansOfFormerMember(chat, member.userAccountId);
+    if (!isLeavingThemselves) {
+      tellRemovedMember(session, chat, member.userAccountId);
+    }
     return { conversationUser: withoutPrivateMarks(member) };
   }),
 
@@ -185,6 +195,30 @@ function addManagerToMatchChat(requestedId: UntrustedId, session: Session): void
     chats.addMember(chat, userId);
   }
 }
+
+/**
+ * Tells somebody that they were removed from a group. Otherwise, they would go on relying on it, for example for a lift.
+ * This doesn’t name who has removed them, because it may be a child that they have annoyed.
+ */
+function tellRemovedMember({ world, userId }: Session, { club, record }: Chat, userAccountId: number): void {
+  const clubRecord = world.clubs.get(club);
+  if (!clubRecord) return;
+
+  const message = removalTexts[websiteLanguage(clubRecord)](safeName(record.title ?? ''));
+  const directMessage = { message, targetUrl: `/app/chats/open/${record.conversationId}` };
+  const recipients = recipientsOf({ world, club, userId: 0 }, [userAccountId]);
+  // A mother who removes her own child already knows.
+  for (const recipient of recipients.filter(({ id }) => id !== userId)) {
+    recipient.notify('created', { contentType: 'DirectMessage', directMessage });
+  }
+}
+
+const removalTexts: Record<Language, (title: string) => string> = {
+  en: (title) =>
+    `Somebody has removed you from ${title ? `the chat “${title}”` : 'a group chat'}. You won’t get its new messages.`,
+  es: (title) =>
+    `Alguien te ha quitado ${title ? `del chat «${title}»` : 'de un chat de grupo'}. Ya no recibirás sus mensajes nuevos.`,
+};
 
 /**
  * Sends a report about a conversation to the club’s safeguarding officer. If the officer can’t be reached, the report
