@@ -1904,6 +1904,33 @@ it('lets a member write a match report after a manager asked them to, visible on
   await expect(ask(player, 'saveSitesPage', { sitesPage: moved })).rejects.toThrow('webmasters');
 });
 
+it('keeps a match report down after a manager has taken it down, until a manager publishes it again', async () => {
+  const { ask, id, next } = setUp();
+  const { eventFixtureId } = next('Women’s 2nds');
+  const url = `events/reports/${eventFixtureId}`;
+  await ask(manager, 'sendMessageMkII', messageTo(id(player), `data-link="editreport:${url}"`));
+  const page = { sitesPageId: -1, uuid: 'report', url, authorId: id(player), data: { isDraft: true } };
+  const { sitesPage } = completeRequest<Request<'saveSitesPage'>>('saveSitesPage', { sitesPage: page });
+  let { sitesPage: report } = await ask(player, 'saveSitesPage', { sitesPage });
+  const setDraft = async (name: string, isDraft: boolean) => {
+    const changed = { ...report, data: { ...report.data, isDraft } };
+    report = (await ask(name, 'saveSitesPage', { sitesPage: changed, before: report })).sitesPage;
+    return report.data.isDraft;
+  };
+  // The writer can take it down and publish it again.
+  for (const isDraft of [false, true, false]) {
+    expect(await setDraft(player, isDraft)).toBe(isDraft);
+  }
+  await setDraft(manager, true);
+  await expect(setDraft(player, false)).rejects.toThrow('taken down');
+  const updateFields = { publishOptions: { reportUrl: url } };
+  const link = { eventFixtureId, localId: 1, updateFields, sendPrompts: false };
+  await expect(ask(player, 'saveEvent', link)).rejects.toThrow('taken down');
+  expect(await setDraft(manager, false)).toBe(false);
+  await setDraft(player, true);
+  expect(await setDraft(player, false)).toBe(false);
+});
+
 it.each([
   ['a manager', manager],
   ['a captain who manages it for once', 'Wren Ito'],

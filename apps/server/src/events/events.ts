@@ -596,6 +596,9 @@ function saveReportLink({ eventFixtureId: requestedId, updateFields }: SaveReque
   const { eventFixtureId } = previousEvent;
   const expectedUrl = `events/reports/${eventFixtureId}`;
   const isPublished = updateFields?.publishOptions?.reportUrl === expectedUrl;
+  if (isPublished) {
+    view.refuseReportTakenDown(previousEvent);
+  }
   const event: StoredEvent = {
     ...withEditedDate(previousEvent, nextEditedDate(view)),
     publishOptions: { ...previousEvent.publishOptions, reportUrl: isPublished ? expectedUrl : undefined },

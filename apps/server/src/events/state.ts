@@ -47,6 +47,8 @@ export class Calendar {
   readonly events = new Map<number, StoredEvent>();
   readonly venues = new Map<number, EventVenue>();
   readonly competitions = new Map<number, Competition>();
+  /** The ids of events whose report was taken down by a manager or webmaster, and not by its writer. */
+  readonly reportsTakenDown = new Set<number>();
   /**
    * The id of the last role in a team that existed when the demo data was created. People who joined a team later have
    * no made-up answers.

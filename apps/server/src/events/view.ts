@@ -99,6 +99,17 @@ export class EventView {
   }
 
   /**
+   * If a manager has taken down a report that somebody else has written, only managers can make it live again. It may
+   * hurt a child, and its writer could otherwise publish it again and again.
+   */
+  refuseReportTakenDown(event: StoredEvent): void {
+    refuseUnless(
+      this.canManage(event) || !this.calendar.reportsTakenDown.has(event.eventFixtureId),
+      'This report was taken down. Only the team’s managers can make it live again',
+    );
+  }
+
+  /**
    * Whether a manager of the event has asked the person to mark who is present. This ends when the person leaves the
    * team. Otherwise, a dismissed coach could still see which children come to the next training sessions.
    */

@@ -3,6 +3,7 @@ import { canReadPage, isPublicPage, newsListContent } from '@common/site-pages';
 import type { DeletedPage, PageLayout, PagesSearch, SitePage, WebsiteMethods } from '@common/wire/website';
 import { pageWriters } from '@common/writers';
 import { areaState } from '../area-state';
+import { EventView } from '../events/view';
 import {
   allow,
   type Handlers,
@@ -18,7 +19,7 @@ import { type Site, siteOf } from './demo';
 import { isPageOnline } from './online';
 import { publishedSite } from './published';
 import { page as pageDoor } from './record-access';
-import { canWriteReportAt, readerOf } from './rights';
+import { canWriteReportAt, eventOfReport, readerOf } from './rights';
 
 /**
  * Returns the record of a page, to draw this page or to show its title on another page. On other pages, visitors
@@ -117,6 +118,7 @@ export const pageHandlers: Pick<
       ? changes
       : allowedReportChanges(session, site, { url, data: {}, ...changes }, storedPage);
     const savedPage = createSavedPage(session, storedPage, finalChanges);
+    keepReportDown(session, storedPage, savedPage);
     site.pages.set(savedPage.sitesPageId, savedPage);
     reportChangedPage(session, storedPage, savedPage);
     return { sitesPage: savedPage };
@@ -181,6 +183,25 @@ const isDeleted = ({ deleted = -1 }: { deleted?: number }): boolean => deleted >
 
 /** Brivel’s own website, which explains the app. */
 const brivelClub = { dravoVoucherId: Environment.brivelDravoVoucherId };
+
+/** Keeps a report down that a manager or webmaster has taken down, until one of them makes it live again. */
+function keepReportDown(session: Session, storedPage: SitePage | undefined, savedPage: SitePage): void {
+  const view = new EventView(session);
+  const event = eventOfReport(view, savedPage.url);
+  if (!event) return;
+
+  const { reportsTakenDown } = view.calendar;
+  const isLive = (page: SitePage) => !page.data.isDraft && !isDeleted(page);
+  const canDecide = readerOf(session).canEditWebsite || view.canManage(event);
+  if (isLive(savedPage)) {
+    if (!canDecide) {
+      view.refuseReportTakenDown(event);
+    }
+    reportsTakenDown.delete(event.eventFixtureId);
+  } else if (canDecide && storedPage && isLive(storedPage) && storedPage.authorId !== session.userId) {
+    reportsTakenDown.add(event.eventFixtureId);
+  }
+}
 
 /** The people who have written each report, by club and address. */
 const reportWritersOf = areaState(() => new Map<string, Set<number>>());

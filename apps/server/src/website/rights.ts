@@ -2,6 +2,7 @@ import type { RenderTarget } from '@common/render-target';
 import { canEditWebsite } from '@common/rights';
 import type { SiteReader } from '@common/site-pages';
 import { directoryOf } from '../contacts/state';
+import type { StoredEvent } from '../events/state';
 import { EventView } from '../events/view';
 import { Session } from '../handlers';
 import type { Pass, World } from '../world';
@@ -59,12 +60,15 @@ export function readerOf(session: Session): SiteReader {
  * have asked to write it.
  */
 export function canWriteReportAt(session: Session, address: string): boolean {
-  const [, eventFixtureId] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
-  if (!eventFixtureId) return false;
-
   const view = new EventView(session);
-  const event = view.calendar.events.get(Number(eventFixtureId));
+  const event = eventOfReport(view, address);
   return !!event && view.canSee(event) && view.canWriteReport(event);
+}
+
+/** The event that the report at this address is about. */
+export function eventOfReport({ calendar }: EventView, address: string): StoredEvent | undefined {
+  const [, eventFixtureId] = /^events\/reports\/(\d+)(_template_[\w+-]+\.json)?$/.exec(address) ?? [];
+  return eventFixtureId ? calendar.events.get(Number(eventFixtureId)) : undefined;
 }
 
 /**
