@@ -35,6 +35,8 @@ export class Chats {
   readonly sessions = new Map<number, SessionData>();
   /** Messages that were sent to many people at once, as their sender sees them, by message id. */
   readonly broadcasts = new Map<number, StoredMessage>();
+  /** Messages that were deleted because a child has taken back the photo in them. */
+  readonly takenBackIds = new Set<number>();
   /** The pictures of groups, by file name. */
   readonly groupImages = new Map<string, FileResponse>();
 
@@ -577,7 +579,7 @@ export class Chats {
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
     const isReadingAlong = () =>
       hasChosenMembers(chat) &&
-      !this.isTakenBack(message) &&
+      !this.takenBackIds.has(message.conversationMessageId) &&
       this.guardians.hasChildWhoReceived(chat, message, userId);
     const canReadText =
       !isDeletedMessage(message) ||
@@ -610,17 +612,13 @@ export class Chats {
 
   /** Whether somebody else has deleted a message of this person, or of a child whose guardian they are. */
   private hasLostMessage(chat: Chat, message: ConversationMessage, userId: number): boolean {
-    const { userAccountId: writerId, deletorId } = message;
+    const { userAccountId: writerId, deletorId, conversationMessageId } = message;
     if (deletorId === writerId) return false;
 
     const isByChoice = hasChosenMembers(chat);
     const guardianIds = this.guardians.guardianIdsReadingAlong(chat.club, writerId, { isByChoice });
-    return (writerId === userId && !this.isTakenBack(message)) || guardianIds.includes(userId);
-  }
-
-  /** Whether a message was deleted because it had passed on a photo that now was taken back. */
-  private isTakenBack({ userAccountId, deletorId = 0, attachments }: ConversationMessage): boolean {
-    return deletorId !== userAccountId && attachments.some((file) => this.isFileBy(deletorId, file));
+    const canWriterRead = !this.takenBackIds.has(conversationMessageId);
+    return (writerId === userId && canWriterRead) || guardianIds.includes(userId);
   }
 
   /** The copies of a message that was sent to many people, each with its conversation. */

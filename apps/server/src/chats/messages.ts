@@ -116,6 +116,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
       const forwards = isOwn
         ? chats.forwardsOf(message, chat).filter(([copy]) => !isDeletedMessage(copy))
         : [];
+      for (const [{ conversationMessageId: forwardId }] of forwards) {
+        chats.takenBackIds.add(forwardId);
+      }
       markAsDeleted(chat, message, userId);
       for (const [copy, chatOfCopy] of [...copies, ...forwards]) {
         markAsDeleted(chatOfCopy, copy, userId);

@@ -64,8 +64,9 @@ export const moderation: Handlers<NewsfeedMethods> = {
 };
 
 function refuseUnlessDecider(session: Session, comment: NewsfeedComment): void {
-  const canDecide = session.isAdministrator && canDecideAbout(session.world, session.member, comment);
-  refuseUnless(canDecide, 'Only another administrator can decide about this comment');
+  // Another administrator may have decided a moment ago.
+  const canDecide = !isReported(comment) || canDecideAbout(session.world, session.member, comment);
+  refuseUnless(session.isAdministrator && canDecide, 'Only another administrator can decide about this comment');
 }
 
 function createComment({ world, userId }: Session, text: string, postItemId: number): NewsfeedComment {

@@ -152,7 +152,10 @@ it('shows administrators a complaint until one of them decides or the post is de
     return { newsfeedPostId, commentId };
   };
   for (const decide of ['unFlagCommentAdvertisement', 'deleteComment'] as const) {
-    await ask(administrator, decide, await complain());
+    const complaint = await complain();
+    await ask(administrator, decide, complaint);
+    // Another administrator may still see the complaint, and decide the same.
+    await ask(administrator, decide, complaint);
     expect(await reports()).toBe(0);
   }
   await complain();

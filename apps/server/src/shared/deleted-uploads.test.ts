@@ -137,6 +137,26 @@ it('also takes a child’s photo out of the chats to which somebody has passed i
   expect(conversationMessages.some(({ attachments }) => attachments.length)).toBe(true);
 });
 
+it('still shows families a photo that a manager has taken and then deleted from somebody else’s message', async () => {
+  const { world, ask, upload } = setUp();
+  const [child, friend, friendsMother] = ['Benedict Abara', 'Giorgos Douglas', 'Paloma Douglas'];
+  const userAccountIds = [child, friend].map((name) => world.personNamed(name).userAccountId);
+  const group = { localId: 1, title: 'Us', labels: null, conversationType: 'Group', userAccountIds };
+  const { conversationId, conversationHash } = await ask(administrator, 'createConversation', group);
+  const key = { conversationId, conversationHash };
+  const photo = await upload(administrator);
+  const { contentType, contentId } = photo;
+  await ask(administrator, 'sendMessage', { ...key, message: '', attachments: [photo] });
+  const message = 'Why did she take this?';
+  const attachments = [{ contentType, contentId }];
+  const { conversationMessageId } = await ask(child, 'sendMessage', { ...key, message, attachments });
+  await ask(administrator, 'deleteMessage', { ...key, conversationMessageId });
+  for (const reader of [child, friendsMother]) {
+    const asked = { ...key, conversationMessageId };
+    expect(await ask(reader, 'getConversationMessage', asked)).toMatchObject({ message, attachments });
+  }
+});
+
 it('deletes a club document together with its file', async () => {
   const { ask, canOpen } = setUp();
   const { docs } = await ask(administrator, 'getFolder', { sessionFolderId: 0 });
