@@ -66,7 +66,10 @@ export const moderation: Handlers<NewsfeedMethods> = {
 function refuseUnlessDecider(session: Session, comment: NewsfeedComment): void {
   // Another administrator may have decided a moment ago.
   const canDecide = !isReported(comment) || canDecideAbout(session.world, session.member, comment);
-  refuseUnless(session.isAdministrator && canDecide, 'Only another administrator can decide about this comment');
+  refuseUnless(
+    session.isAdministrator && canDecide,
+    'Only another administrator can decide about this comment',
+  );
 }
 
 function createComment({ world, userId }: Session, text: string, postItemId: number): NewsfeedComment {

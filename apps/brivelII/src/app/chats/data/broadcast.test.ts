@@ -66,7 +66,9 @@ it('knows whether a message goes to the whole club', async () => {
 
   const members = TestBed.inject(AddressBookService).getViewAddressBook();
   const selectableMembers = members.filter(({ address }) => address.inactive === -1);
-  const everybody = await broadcasts.findRecipients(selectableMembers.map(personRecipient));
+  const everybody = await broadcasts.findRecipients(
+    selectableMembers.map((member) => personRecipient(member)),
+  );
   expect(broadcasts.reachesEverybody(everybody?.userAccountIds ?? [])).toBe(true);
 });
 
