@@ -95,8 +95,8 @@ export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletor
 
 /**
  * Whether somebody decides about a reported comment. All administrators do, except for its author and the author’s
- * guardians. They could otherwise find out who has reported it, and show an insult again. If the club has no other
- * administrator, they decide about it after all.
+ * guardians. They could otherwise find out who has reported it, and show an insult again. If no other administrator has
+ * opened the club yet, they decide about it after all.
  */
 export function canDecideAbout(
   world: World,
@@ -110,7 +110,10 @@ export function canDecideAbout(
   const isOther = (id: number) => !authorAndGuardians.includes(id);
   const hasOtherAdministrator = world
     .members(club)
-    .some((member) => member.isAdministrator && !member.waiting && isOther(member.userAccountId));
+    .some(
+      ({ isAdministrator: isDecider, waiting, detailsTypedByClub, userAccountId: id }) =>
+        isDecider && !waiting && !detailsTypedByClub && isOther(id),
+    );
   return isOther(userAccountId) || !hasOtherAdministrator;
 }
 

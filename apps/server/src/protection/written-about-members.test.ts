@@ -78,6 +78,16 @@ it('lets somebody else decide about a comment if it is by an administrator or th
     }
     await ask(administrator, 'deleteComment', complaint);
   }
+
+  // Nobody else could decide if the other administrators have only been invited.
+  const others = world.members(club).filter((member) => member.userAccountId !== id(mother));
+  for (const member of others.filter(({ isAdministrator }) => isAdministrator)) {
+    member.detailsTypedByClub = world.accounts.get(member.userAccountId)!;
+  }
+  const { comment } = await ask(child, 'postComment', { newsfeedPostId, comment: 'Well played' });
+  const complaint = { newsfeedPostId, commentId: comment.commentId };
+  await ask('Noor Haddad', 'flagCommentInappropriate', complaint);
+  await ask(mother, 'unFlagCommentInappropriate', complaint);
 });
 
 it('doesn’t show coaches the notes about themselves and their children, and doesn’t let them replace these', async () => {
