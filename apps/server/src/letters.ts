@@ -142,7 +142,7 @@ export interface LetterOptions {
   invites?: boolean;
   /** Whether people without an email address get a text message. */
   allowsTextMessages?: boolean;
-  /** Leaves out members who have turned off this kind of email. */
+  /** Leaves out readers who have turned off this kind of email. A child can’t turn it off for its guardians. */
   unlessStopped?: keyof MailStops;
   /** Somebody who reads the letters besides the members and their guardians, such as the person who pays for them. */
   otherReaderId?: number;
@@ -274,7 +274,6 @@ export function recipientsOf(
 
   const concernedIdsByReader = new Map<number, Set<number>>();
   for (const userId of userIds) {
-    if (hasStopped(userId)) continue;
     for (const readerId of [...readerIdsOf(sender, userId), otherReaderId]) {
       const concernedIds = concernedIdsByReader.get(readerId) ?? new Set<number>();
       concernedIdsByReader.set(readerId, concernedIds.add(userId));

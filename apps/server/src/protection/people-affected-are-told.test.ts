@@ -316,6 +316,30 @@ it('tells a girl and her mother that a computer was signed in with the girl’s 
   expect(world.ownerOf(credential)).toBe(0);
 });
 
+it('still emails a mother about her daughter if the daughter has turned off emails', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [daughter, mother] = ['Mei Marsh', 'Harriet Marsh'];
+  Object.assign(world.personNamed(daughter), { email: 'mei@marsh.example' });
+  const newEmails = watchEmails(world);
+  const turnOffEmails = (name: string) => {
+    const { addressId } = world.membership(club, id(name))!;
+    const stops = { id: addressId, stopBrivelMailTimestamp: Date.now() };
+    const addresses = { [addressId]: stops } as unknown as Request<'updateSubscribe'>['addresses'];
+    return ask(name, 'updateSubscribe', { addresses, targetUserAccountId: id(name) });
+  };
+  const findReaders = async () => {
+    const email = { emailSubject: 'The tour', emailText: 'Please bring a passport.' };
+    await ask(administrator, 'sendEmailTemplate', { userAccountIds: [id(daughter)], ...email });
+    return newEmails().map(({ to }) => to);
+  };
+  const mothersAddress = world.personNamed(mother).email;
+  expect(await findReaders()).toEqual(['mei@marsh.example', mothersAddress]);
+  await turnOffEmails(daughter);
+  expect(await findReaders()).toEqual([mothersAddress]);
+  await turnOffEmails(mother);
+  expect(await findReaders()).toEqual([]);
+});
+
 it('tells a child’s parents if the coach says “No” for the child before they have answered', async () => {
   const { world, id, ask } = await setUpClub();
   const [child, mother, coach] = ['Sami Haddad', 'Noor Haddad', 'Oluwaseun Adébáyò-Fairweather'];
