@@ -769,6 +769,43 @@ it('lets parents add their child to a team after a notification from its manager
   expect(ofManager.map(({ interactionType }) => interactionType.name)).toContain('joined');
 });
 
+it.each(['notification', 'message'])(
+  'ends an invitation by %s when a mother takes her daughter out of the team',
+  async (way) => {
+    const { ask, id, world } = setUp();
+    const [mother, daughter] = ['Harriet Marsh', 'Aisha Marsh'];
+    const contactLabelId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')!.teamId;
+    const chats = chatsOf(world);
+    const chat = chats.startChat('saltmarsh', [id(administrator), id(daughter)]);
+    const invite = async () => {
+      if (way === 'message') {
+        const message = `<a class="internalLink" data-link="join:team:${contactLabelId}">Join us</a>`;
+        return chats.addMessage(chat, { userAccountId: id(administrator), message });
+      }
+      const targetUrl = `join:team:${contactLabelId}`;
+      const notification = { userAccountIds: [id(daughter)], message: 'Join us', targetUrl };
+      await ask(administrator, 'sendNotification', { ...notification, showNotification: true });
+      return {};
+    };
+    const join = async ({ conversationMessageId }: { conversationMessageId?: number }) => {
+      const role = { contactLabelId, clubRoleId: 1, sendNotifications: true };
+      const reply = await ask(daughter, 'labelUser', {
+        ...role,
+        targetUserId: id(daughter),
+        ...(conversationMessageId && { conversationMessageId }),
+      });
+      return reply.addressLabel;
+    };
+    const invitation = await invite();
+    const { addressLabelId } = await join(invitation);
+    await ask(mother, 'unLabelUser', { targetUserId: id(daughter), contactLabelId, addressLabelId });
+    await expect(join(invitation)).rejects.toThrow('managers');
+    // A new invitation counts from the next millisecond on.
+    await new Promise((resolve) => setTimeout(resolve, 2));
+    await expect(join(await invite())).resolves.toMatchObject({ contactLabelId });
+  },
+);
+
 it('tells the coach when an administrator adds a child to the team, but not who coaches it from now on', async () => {
   const { ask, id, world } = setUp();
   const contactLabelId = world.teamsOf('saltmarsh').find(({ name }) => name === 'Women’s 2nds')?.teamId ?? 0;

@@ -20,7 +20,7 @@ import type { Member, TeamRole, World } from '../world';
 import { addGuardiansToTeam, putOnTeam, recordTeamChange } from './joining-team';
 import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
 import { Contacts, labelsOf, pushMember, rolesOf } from './records';
-import { directoryOf } from './state';
+import { directoryOf, lastDepartureFrom } from './state';
 
 type ClubContext = Pick<Session, 'world' | 'club'>;
 
@@ -37,7 +37,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const member = openMember(session, request.targetUserId, 'see');
     const { teamId } = openTeam(session, request.contactLabelId, 'see');
     const isInvited =
-      wasInvitedToTeam(session, request.conversationMessageId, teamId) && isInFamily(session, member);
+      wasInvitedToTeam(session, request.conversationMessageId, member, teamId) && isInFamily(session, member);
     if (!isInvited && !isOnManagedTeamOfSection(session, member, teamId)) {
       openTeam(session, request.contactLabelId, 'manage');
     }
@@ -313,19 +313,26 @@ function isOnManagedTeamOfSection(session: Session, { roles }: Member, sectionId
 }
 
 /**
- * Whether a manager of the team has invited the signed-in person. Without the id of a message, looks for a
- * notification.
+ * Whether a manager of the team has invited the signed-in person, for themselves or for this member of their family.
+ * Without the id of a message, looks for a notification. An invitation ends when the member leaves the team. Otherwise,
+ * somebody whom the coach or a parent has taken out could come back with it again and again.
  */
-function wasInvitedToTeam(session: Session, messageId: UntrustedId | undefined, teamId: number): boolean {
+function wasInvitedToTeam(
+  session: Session,
+  messageId: UntrustedId | undefined,
+  member: Member,
+  teamId: number,
+): boolean {
+  const leftAt = lastDepartureFrom(session.world, member, [teamId]);
   return isMissingId(messageId)
-    ? wasInvitedByNotification(session, teamId)
-    : wasInvitedByMessage(session, messageId, teamId);
+    ? wasInvitedByNotification(session, teamId, leftAt)
+    : wasInvitedByMessage(session, messageId, teamId, leftAt);
 }
 
-function wasInvitedByNotification({ world, club, userId }: Session, teamId: number): boolean {
+function wasInvitedByNotification({ world, club, userId }: Session, teamId: number, since: number): boolean {
   const notifications = notificationsOf(world).visibleFor(userId);
-  return notifications.some(({ directMessage, interactionUsers: [sender] }) => {
-    const isInvitation = directMessage?.targetUrl === `join:team:${teamId}`;
+  return notifications.some(({ directMessage, interactionUsers: [sender], createdMillis }) => {
+    const isInvitation = directMessage?.targetUrl === `join:team:${teamId}` && Number(createdMillis) > since;
     const senderId = sender && 'userAccount' in sender ? sender.userAccount.userAccountId : undefined;
     return isInvitation && !!senderId && world.canManageTeam(club, senderId, teamId);
   });
@@ -335,13 +342,14 @@ function wasInvitedByMessage(
   { world, club, userId }: Session,
   messageId: UntrustedId | undefined,
   teamId: number,
+  since: number,
 ): boolean {
   const chats = chatsOf(world);
   const message = chats
     .visibleTo(userId)
     .flatMap((chat) => chats.visibility.messagesVisibleTo(chat, userId))
     .find(({ conversationMessageId }) => matchesId(messageId, conversationMessageId));
-  if (!message || isDeletedMessage(message)) return false;
+  if (!message || isDeletedMessage(message) || message.sentTimestamp <= since) return false;
 
   const isInvitation = new RegExp(`data-link="join:team.${teamId}"`).test(message.message);
   return isInvitation && world.canManageTeam(club, message.userAccountId, teamId);

@@ -51,6 +51,17 @@ export const defaultRoles: ClubRole[] = [
 export const isDeclined = (world: World, member: Member | undefined): boolean =>
   !!member?.waiting && !!directoryOf(world).addresses.get(member.addressId)?.waitingData?.declinedById;
 
+/** When a member last left one of these teams, or 0. */
+export function lastDepartureFrom(
+  world: World,
+  { addressId }: Pick<Member, 'addressId'>,
+  teamIds: readonly number[],
+): number {
+  const changes = directoryOf(world).teamHistory.get(addressId) ?? [];
+  const departures = changes.filter(({ added, teamId }) => !added && teamIds.includes(teamId));
+  return Math.max(0, ...departures.map(({ time }) => time));
+}
+
 export const directoryOf = areaState((world: World): Directory => {
   const directory: Directory = {
     labels: new Map(),

@@ -16,7 +16,7 @@ import type { ContactLabel } from '@common/wire/contacts';
 import type { EventFixture, EventUser, MatchStatistic } from '@common/wire/events';
 import { chatsOf } from '../chats/state';
 import { labelsOf, MemberView } from '../contacts/records';
-import { directoryOf } from '../contacts/state';
+import { directoryOf, lastDepartureFrom } from '../contacts/state';
 import { refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { type SoldPlaces, soldPlacesByEvent } from '../payments/invoices/places';
 import { hasBlocked } from '../protection/blocked-people';
@@ -114,21 +114,14 @@ export class EventView {
    * team. Otherwise, a dismissed coach could still see which children come to the next training sessions.
    */
   private isAskedToMarkPresence(event: StoredEvent): boolean {
+    const { world, member } = this.session;
     const registerLink = `/app/events/register/${event.eventFixtureId}"`;
     const hasRegister = event.eventType !== 'Fixture';
     return (
       this.isForPerson &&
       hasRegister &&
-      this.wasSentLinkByManager(event, registerLink, this.lastDepartureFrom(event))
+      this.wasSentLinkByManager(event, registerLink, lastDepartureFrom(world, member, event.contactLabelIds))
     );
-  }
-
-  /** When the person last left one of the event’s teams, or 0. */
-  private lastDepartureFrom({ contactLabelIds }: StoredEvent): number {
-    const { world, member } = this.session;
-    const changes = directoryOf(world).teamHistory.get(member.addressId) ?? [];
-    const departures = changes.filter(({ added, teamId }) => !added && contactLabelIds.includes(teamId));
-    return Math.max(0, ...departures.map(({ time }) => time));
   }
 
   /** Whether somebody who manages the event has sent the person this link in a chat, after the time `since`. */
