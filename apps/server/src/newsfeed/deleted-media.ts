@@ -1,5 +1,6 @@
+import type { NewsfeedComment } from '@common/wire/newsfeed';
 import type { Session } from '../handlers';
-import { type FeedEntry, feedOf, postFor } from './feed';
+import { commentsOf, type FeedEntry, feedOf, isReported, postFor } from './feed';
 
 /** Removes deleted pictures and videos from posts. If a post had no other content, it is deleted, too. */
 export function removeMediaFromPosts(session: Session, deletedMediaIds: ReadonlySet<number>): void {
@@ -35,10 +36,18 @@ function removeItems(post: FeedEntry['post'], deletedMediaIds: ReadonlySet<numbe
     post.multiPostCaption = text;
   }
   const itemWithoutMedia = { ...firstItem, clubMediaId: -1, clubMedia: undefined };
+  const previousComments = commentsOf(post);
   post.postItems = remainingItems.length ? remainingItems : [itemWithoutMedia];
+  // The administrators still have to decide about reported comments on a deleted picture.
+  const lostComments = previousComments.filter((comment) => !commentsOf(post).includes(comment));
+  post.comments = [...(post.comments ?? []), ...lostComments.filter(hasReport)];
 }
 
-function pushChangedPost({ world, club }: Session, entry: FeedEntry): void {
+const hasReport = ({ replies = [], ...comment }: NewsfeedComment): boolean =>
+  [comment, ...replies].some(isReported);
+
+/** Shows everybody what is left of a post. */
+export function pushChangedPost({ world, club }: Session, entry: FeedEntry): void {
   const isDeleted = entry.post.deleted > 0;
   const readers = world.members(club).filter(({ waiting }) => !waiting);
   for (const reader of readers) {

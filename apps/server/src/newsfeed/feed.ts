@@ -1,3 +1,4 @@
+import { websiteLanguage } from '@common/site-pages';
 import type { ServerOnly } from '@common/visibility';
 import type { Discussion, NewsfeedComment, NewsfeedPost, UserReaction } from '@common/wire/newsfeed';
 import { areaState } from '../area-state';
@@ -30,17 +31,17 @@ export const feedOf = areaState((world) => {
 
 /** The post as a member may read it. If it was deleted, it has no content any more. */
 export function postFor(world: World, reader: Reader, entry: FeedEntry): NewsfeedPost {
-  const { discussions = [] } = entry;
-  const post = toSendablePost(entry.post);
-  if (post.deleted > 0) return { ...post, ...DELETED_POST_CONTENT };
+  if (!isShownTo(world, reader, entry)) return { ...toSendablePost(entry.post), ...DELETED_POST_CONTENT };
 
-  const readableDiscussions = discussions.filter((discussion) =>
-    canReadDiscussion(world, reader, discussion),
-  );
+  const post = entry.post.deleted > 0 ? remainsOfPost(world, reader, entry) : toSendablePost(entry.post);
+  const itemIds = post.postItems.map(({ postItemId }) => postItemId);
+  const visibleDiscussions = readableDiscussions(world, reader, entry);
   const discussionsAbout = (itemId: number) =>
-    readableDiscussions.flatMap(({ postItemId, ...discussion }) =>
-      postItemId === itemId ? [withReadableComments(world, reader, discussion)] : [],
-    );
+    visibleDiscussions.flatMap(({ postItemId, ...discussion }) => {
+      // A discussion stays with the post if its picture was deleted.
+      const placeId = itemIds.includes(postItemId) ? postItemId : -1;
+      return placeId === itemId ? [withReadableComments(world, reader, discussion)] : [];
+    });
   const { comments, postItems } = hideComments(world, post, reader);
   return {
     ...post,
@@ -67,6 +68,44 @@ const DELETED_POST_CONTENT = {
 };
 
 /**
+ * Whether a post still exists for a member. Some people can see what was written below a deleted one: the administrators
+ * until they have decided about a reported comment, and guardians what others have written to their child. Otherwise,
+ * nobody could check a complaint after the author has deleted the post.
+ */
+export function isShownTo(world: World, reader: Reader, entry: FeedEntry): boolean {
+  if (entry.post.deleted <= 0) return true;
+
+  const hasReport = commentsOf(entry.post).some((comment) => needsDecision(world, reader, comment));
+  return hasReport || readableDiscussions(world, reader, entry).length > 0;
+}
+
+/** Whether a member has to decide about a comment, or about a reply to it. */
+const needsDecision = (world: World, reader: Reader, comment: NewsfeedComment): boolean =>
+  [comment, ...(comment.replies ?? [])].some((reported) => canDecideAbout(world, reader, reported));
+
+/** The comments on a post and on its items, each with its replies. */
+export const commentsOf = ({ comments = [], postItems }: Pick<NewsfeedPost, 'comments' | 'postItems'>) => [
+  ...comments,
+  ...postItems.flatMap((item) => item.comments ?? []),
+];
+
+const deletedTexts = { en: 'This has been deleted', es: 'Esto se ha eliminado' };
+
+const deletedText = (world: World, { club }: Reader) => deletedTexts[websiteLanguage(world.clubs.get(club)!)];
+
+/** A deleted post, with a text in place of its content, and with the comments about which the reader has to decide. */
+function remainsOfPost(world: World, reader: Reader, entry: FeedEntry): Omit<FeedEntry['post'], 'unseen'> {
+  const caption = deletedText(world, reader);
+  return {
+    ...toSendablePost(entry.post),
+    ...DELETED_POST_CONTENT,
+    deleted: -1,
+    comments: commentsOf(entry.post).filter((comment) => needsDecision(world, reader, comment)),
+    postItems: DELETED_POST_CONTENT.postItems.map((item) => ({ ...item, caption })),
+  };
+}
+
+/**
  * Removes the comments of people whom the reader has blocked, and the texts of deleted and reported comments.
  * Only the administrators who decide about a reported comment can still read it.
  */
@@ -79,10 +118,14 @@ function hideComments(
     !hasBlocked(world, reader.userAccountId, comment.creatorId) || canDecideAbout(world, reader, comment);
   const hideTexts = (list: NewsfeedComment[] = []): NewsfeedComment[] =>
     list.filter(isVisible).map((comment) => {
-      const isHidden =
-        comment.deletorDate || (isReported(comment) && !canDecideAbout(world, reader, comment));
+      const { deletorDate, replies } = comment;
+      if (deletorDate && needsDecision(world, reader, comment)) {
+        const marks = { deletorDate: '', flaggedAdvertisement: '', flaggedInappropriate: '' };
+        return { ...comment, ...marks, comment: deletedText(world, reader), replies: hideTexts(replies) };
+      }
+      const isHidden = deletorDate || (isReported(comment) && !canDecideAbout(world, reader, comment));
       if (isHidden) return { ...comment, comment: '', replies: [] };
-      return { ...comment, replies: hideTexts(comment.replies) };
+      return { ...comment, replies: hideTexts(replies) };
     });
   return {
     comments: hideTexts(comments),
@@ -141,24 +184,39 @@ export function canReadDiscussion(world: World, reader: Reader, discussion: Disc
   );
 }
 
+/** The discussions below a post that a member may read. */
+function readableDiscussions(
+  world: World,
+  reader: Reader,
+  { post: { deleted, userAccountId: authorId }, discussions = [] }: FeedEntry,
+): StoredDiscussion[] {
+  const isNeeded = (discussion: Discussion) =>
+    deleted <= 0 ||
+    (authorId !== reader.userAccountId && isReadingAlong(world, reader, discussion)) ||
+    discussion.comments.some((comment) => canDecideAbout(world, reader, comment));
+  return discussions.filter(
+    (discussion) => canReadDiscussion(world, reader, discussion) && isNeeded(discussion),
+  );
+}
+
+/** Whether somebody is in a discussion as the guardian of a child. */
+function isReadingAlong(world: World, { club, userAccountId }: Reader, discussion: Discussion): boolean {
+  const { userIds, guardianIdsOf } = participantsOf(world, club, discussion);
+  return userIds.some((id) => guardianIdsOf(id).includes(userAccountId));
+}
+
 /**
  * A discussion without the comments of people who can’t reach the reader, and without the texts of deleted ones. As in
  * chats, guardians can read what somebody has written to their child and then deleted.
  */
-function withReadableComments(
-  world: World,
-  { club, userAccountId }: Reader,
-  discussion: Discussion,
-): Discussion {
-  const participants = participantsOf(world, club, discussion);
-  const isReadingAlong = participants.userIds.some((id) =>
-    participants.guardianIdsOf(id).includes(userAccountId),
-  );
+function withReadableComments(world: World, reader: Reader, discussion: Discussion): Discussion {
+  const participants = participantsOf(world, reader.club, discussion);
+  const isGuardian = isReadingAlong(world, reader, discussion);
   const comments = discussion.comments
-    .filter(({ creatorId }) => canReach(world, participants, creatorId, userAccountId))
+    .filter(({ creatorId }) => canReach(world, participants, creatorId, reader.userAccountId))
     .map((comment) => {
       if (!comment.deletorDate) return comment;
-      return isReadingAlong ? { ...comment, deletorDate: '' } : { ...comment, comment: '' };
+      return isGuardian ? { ...comment, deletorDate: '' } : { ...comment, comment: '' };
     });
   return { ...discussion, comments };
 }
@@ -187,7 +245,7 @@ const isAuthor = ({ userId }: Session, { post }: FeedEntry) => post.userAccountI
 /** Whether the person can see a post: published posts of the club, and their own drafts. */
 const canSeePost = (session: Session, entry: FeedEntry) =>
   entry.post.addressBookId === session.clubRecord.addressBookId &&
-  entry.post.deleted < 0 &&
+  isShownTo(session.world, session.member, entry) &&
   (entry.post.posted > 0 || isAuthor(session, entry));
 
 export const post = defineRecordAccess(
@@ -195,8 +253,9 @@ export const post = defineRecordAccess(
   ({ world }, id) => feedOf(world).get(id),
   (session, entry) => canSeePost(session, entry),
   {
-    // Everybody who sees a post may comment on it.
-    answer: [() => true, ''],
+    // Everybody who sees a post may comment on it, and report the comments of others.
+    answer: [(_, entry) => entry.post.deleted <= 0, 'This post no longer exists'],
+    report: [() => true, ''],
     write: [(session, entry) => isAuthor(session, entry), 'This post is by another member'],
     delete: [
       (session, entry) => isAuthor(session, entry) || session.isAdministrator,

@@ -2,7 +2,15 @@ import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { findOrStartDiscussion, notifyDiscussionMembers } from './discussions';
-import { canDecideAbout, canReadDiscussion, type FeedEntry, isReported, post, postFor } from './feed';
+import {
+  canDecideAbout,
+  canReadDiscussion,
+  commentsOf,
+  type FeedEntry,
+  isReported,
+  post,
+  postFor,
+} from './feed';
 import { notificationsOf } from './notifications';
 
 type ModerationRequest = Record<'commentId' | 'newsfeedPostId', UntrustedId>;
@@ -121,7 +129,7 @@ function createModerationHandler(
   changeComment: (comment: NewsfeedComment, session: Session) => void,
 ) {
   return (request: ModerationRequest, session: Session) => {
-    const entry = post(session, request.newsfeedPostId, 'answer');
+    const entry = post(session, request.newsfeedPostId, 'report');
     const isRequested = ({ commentId }: NewsfeedComment) => matchesId(request.commentId, commentId);
     const readableDiscussions = entry.discussions?.filter((candidate) =>
       canReadDiscussion(session.world, session.member, candidate),
@@ -181,7 +189,16 @@ function notifyAdministrators(
   }
 }
 
-function allComments({ comments = [], postItems }: FeedEntry['post']): NewsfeedComment[] {
-  const commentsOnItems = postItems.flatMap((item) => item.comments ?? []);
-  return [...comments, ...commentsOnItems].flatMap((comment) => [comment, ...(comment.replies ?? [])]);
+const allComments = (storedPost: FeedEntry['post']): NewsfeedComment[] =>
+  commentsOf(storedPost).flatMap((comment) => [comment, ...(comment.replies ?? [])]);
+
+/** Deletes the reported comments below a post if the signed-in person decides about them, and deletes the post. */
+export function deleteReportedComments(
+  { world, member }: Session,
+  { post: storedPost, discussions = [] }: FeedEntry,
+): void {
+  const comments = [...allComments(storedPost), ...discussions.flatMap((discussion) => discussion.comments)];
+  for (const comment of comments.filter((candidate) => canDecideAbout(world, member, candidate))) {
+    comment.deletorDate = String(Date.now());
+  }
 }

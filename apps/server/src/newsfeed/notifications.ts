@@ -267,8 +267,10 @@ class Notifications {
   }
 
   /** Removes notifications about comments, for example because the comment or its post was deleted. */
-  removeCommentNotifications(isObsolete: (comment: NonNullable<Notification['comment']>) => boolean): void {
-    this.removeObsolete(({ comment }) => !!comment && isObsolete(comment));
+  removeCommentNotifications(
+    isObsolete: (comment: NonNullable<Notification['comment']>, userId: number) => boolean,
+  ): void {
+    this.removeObsolete(({ comment }, userId) => !!comment && isObsolete(comment, userId));
   }
 
   private removeObsolete(isObsolete: IsObsolete, userIds: Iterable<number> = this.listsByUser.keys()): void {

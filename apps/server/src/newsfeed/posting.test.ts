@@ -1,4 +1,5 @@
 import type { ResourceTag } from '@common/wire/media';
+import type { Request } from '@common/wire/wire';
 import { expect, it } from 'vitest';
 import { directoryOf } from '../contacts/state';
 import { mediaOf } from '../shared/media';
@@ -161,6 +162,69 @@ it('shows administrators a complaint until one of them decides or the post is de
   await complain();
   await ask(administrator, 'deleteNewsfeedPost', { newsfeedPostId });
   expect(await reports()).toBe(0);
+});
+
+it.each([
+  ['the post', 'deleteNewsfeedPost'],
+  ['the comment that it answers', 'deleteComment'],
+  ['its picture', 'deleteClubMedia'],
+] as const)(
+  'keeps a reported comment until an administrator decides, although a mother deletes %s',
+  async (_, method) => {
+    const { world, ask } = setUp();
+    const [mother, insulter] = ['Noor Haddad', 'Bo Li'];
+    const { userAccountId } = world.personNamed(mother);
+    const photo = [...mediaOf(world).values()].find(({ dravoVoucherId }) => dravoVoucherId === 1)!;
+    photo.userAccountId = userAccountId;
+    const { clubMediaId } = photo;
+    const postItems = [{ caption: '', customPracticeId: -1, clubMediaId, link: '' }];
+    const newPost = completeRequest<Request<'createNewsfeedPost'>>('createNewsfeedPost', { postItems });
+    const { newsfeedPost } = await ask(mother, 'createNewsfeedPost', newPost);
+    const { newsfeedPostId } = newsfeedPost;
+    const place = { newsfeedPostId, postItemId: newsfeedPost.postItems[0]!.postItemId! };
+    const { comment } = await ask(mother, 'postComment', { ...place, commentId: -1, comment: 'My girl' });
+    const { commentId } = comment;
+    const insult = await ask(insulter, 'postComment', { ...place, commentId, comment: 'Runs like a cow' });
+    const reported = { newsfeedPostId, commentId: insult.comment.commentId };
+    await ask(mother, 'flagCommentInappropriate', reported);
+    await ask(mother, method, { newsfeedPostId, commentId, clubMediaIds: [clubMediaId] } as never);
+
+    const findReaders = async () => {
+      const names = [mother, insulter, administrator];
+      const feeds = await Promise.all(names.map((name) => ask(name, 'syncNewsfeed', { syncTimestamp: -1 })));
+      return names.filter((_name, index) => JSON.stringify(feeds[index]).includes('Runs like a cow'));
+    };
+    expect(await findReaders()).toEqual([administrator]);
+    await ask(administrator, 'deleteComment', reported);
+    expect(await findReaders()).toEqual([]);
+  },
+);
+
+it('lets a mother read what a man has written to her daughter below his post, although he deletes the post', async () => {
+  const { world, ask } = setUp();
+  const [mother, daughter, man] = ['Harriet Marsh', 'Aisha Marsh', 'Bo Li'];
+  const postItems = [{ caption: 'Well played', customPracticeId: -1, link: '' }];
+  const newPost = completeRequest<Request<'createNewsfeedPost'>>('createNewsfeedPost', { postItems });
+  const { newsfeedPost } = await ask(man, 'createNewsfeedPost', newPost);
+  const { newsfeedPostId } = newsfeedPost;
+  const taggedUserAccountIds = [world.personNamed(daughter).userAccountId];
+  const comment = { comment: 'Don’t tell your mum', taggedUserAccountIds, postItemId: -1, commentId: -1 };
+  const written = await ask(man, 'postComment', { newsfeedPostId, ...comment });
+  await ask(man, 'deleteNewsfeedPost', { newsfeedPostId });
+
+  const canRead = async (name: string) => {
+    const feed = await ask(name, 'syncNewsfeed', { syncTimestamp: -1 });
+    return JSON.stringify(feed).includes(comment.comment);
+  };
+  const findReaders = async () => {
+    const names = [mother, daughter, man, administrator];
+    const results = await Promise.all(names.map(canRead));
+    return names.filter((_, index) => results[index]);
+  };
+  expect(await findReaders()).toEqual([mother]);
+  const { commentId } = written.comment;
+  await ask(mother, 'flagCommentInappropriate', { newsfeedPostId, commentId });
+  expect(await findReaders()).toEqual([mother, administrator]);
 });
 
 it('returns the address of a post’s video', async () => {
