@@ -77,9 +77,9 @@ export function isAutoPayable(
   return allowsMonthlyPayment(invoice, account);
 }
 
-/** Whether an invoice is already paid, or somebody has to pay it themselves. */
+/** Whether an invoice is already paid, nobody owes it, or somebody has to pay it themselves. */
 function isExcludedFromMonthlyPayment(invoice: Omit<Invoice, 'unseen'>): boolean {
-  if (invoice.paidTimestamp > 0 || hasBankPayment(invoice)) return true;
+  if (invoice.paidTimestamp > 0 || hasBankPayment(invoice) || invoice.isSuggestedDonation) return true;
 
   // If an event has a limited number of places, a place is only reserved once it is paid. This can't wait a month.
   const hasLimitedPlaces = invoice.eventFixtureId > 0 && (invoice.invoiceEvent?.spacesAvailable ?? 0) > 0;

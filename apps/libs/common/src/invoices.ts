@@ -144,11 +144,8 @@ export const isOpenInvoice = (
   invoice: Pick<Invoice, 'paidTimestamp' | 'goCardlessStatus' | 'inProgress'>,
 ): boolean => invoice.paidTimestamp === -1 && !isPaymentInProgress(invoice);
 
-/**
- * Whether somebody still has to pay an invoice. This doesn't check whether it is due yet, was deferred, or is part of the
- * monthly payment.
- */
-export const isOwed = (
+/** Whether somebody can pay an invoice. They may not have to, because it can be a suggested donation. */
+export const isPayable = (
   invoice: Parameters<typeof isOpenInvoice>[0] &
     Parameters<typeof isForCancelledEvent>[0] &
     Pick<Invoice, 'refundedTimestamp'>,
@@ -157,6 +154,14 @@ export const isOwed = (
   invoice.refundedTimestamp === -1 &&
   !isCredit(invoice) &&
   !isForCancelledEvent(invoice);
+
+/**
+ * Whether somebody still has to pay an invoice. This doesn't check whether it is due yet, was deferred, or is part of the
+ * monthly payment.
+ */
+export const isOwed = (
+  invoice: Parameters<typeof isPayable>[0] & Pick<Invoice, 'isSuggestedDonation'>,
+): boolean => isPayable(invoice) && !invoice.isSuggestedDonation;
 
 /** Whether the club lets somebody pay an invoice later. This doesn't change if a bank asks for a confirmation meanwhile. */
 export function isDeferredInvoice(invoice: Pick<Invoice, 'goCardlessStatus' | 'deferredById'>): boolean {

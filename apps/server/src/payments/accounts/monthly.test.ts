@@ -70,6 +70,42 @@ it('collects the monthly payments on the fifth, and notifies members before and 
   expect(otherNewsFor(other)).toContainEqual(['StripeInvoice', 'overdue']);
 });
 
+it('only collects donations that somebody has promised, and never reminds of the others', () => {
+  const world = new World();
+  const club = 'tern';
+  statementsOf(world);
+  const ledger = ledgerOf(world)(club);
+  const { userAccountId: noor } = world.personNamed('Noor Haddad');
+  const treasurer = world.members(club).find(({ isAdministrator }) => isAdministrator)!.userAccountId;
+  const donation = [...shopOf(world)(club).products.values()].find(
+    ({ stripeProductTypeId }) => stripeProductTypeId === ProductType.Donation,
+  )!;
+  Object.assign(donation, { autoPay: true, instalmentCount: 3, instalmentCost: 10 });
+  const orderAs = (userId: number) => {
+    const item = {
+      stripeInvoiceProductId: donation.currentStripeInvoiceProductId,
+      userAccountId: noor,
+      notes: '',
+    };
+    const order = { eventFixtureId: -1, description: '', paymentDueDate: -1, invoiceItems: [item] };
+    const session = new Session(world, userId, club);
+    return createInvoices({ ...order, targetUserAccountId: noor }, session).map((one) => one.stripeInvoiceId);
+  };
+  const [suggested, promised, accepted] = [orderAs(treasurer), orderAs(noor), orderAs(treasurer)];
+  // Noor gives the first instalment, and so promises the others.
+  const payment = { paidTimestamp: Date.now(), paymentType: 'CASH' as const };
+  ledger.changeInvoice(accepted[0]!, payment, { userId: treasurer });
+
+  clockOf(world).advanceTo(DateTime.now().plus({ months: 5 }).toMillis());
+  const paidCount = (ids: number[]) => ids.filter((id) => ledger.getInvoice(id).paidTimestamp > 0).length;
+  expect([suggested, promised, accepted].map(paidCount)).toEqual([0, 3, 3]);
+  const reminders = notificationsOf(world)
+    .visibleFor(noor)
+    .filter(({ interactionType }) => interactionType.name === 'overdue');
+  const remindedIds = reminders.map(({ stripeInvoice }) => stripeInvoice?.stripeInvoiceId);
+  expect(remindedIds).not.toContain(suggested[0]);
+});
+
 it('does not ask members for a match fee that their monthly payment will collect', async () => {
   const world = new World();
   const club = 'tern';

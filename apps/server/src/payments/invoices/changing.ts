@@ -6,9 +6,9 @@ import {
   includedTax,
   instalmentNumber,
   isCredit,
-  isOwed,
   isPaid,
   isPastDue,
+  isPayable,
   isPaymentReceived,
   receivingAccounts,
 } from '@common/invoices';
@@ -199,7 +199,7 @@ function reportUndonePayment(payment: StoredInvoice, stripeInvoiceId: number, se
 
   runLater(TIME_TO_CORRECT_MS, () => {
     const invoice = ledgerOf(session.world)(session.club).findInvoice(stripeInvoiceId);
-    if (!invoice || !isOwed(invoice)) return;
+    if (!invoice || !isPayable(invoice)) return;
 
     if (!isMovedBack) {
       notifyOfUndonePayment(payment, invoice, session);

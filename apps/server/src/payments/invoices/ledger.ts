@@ -234,7 +234,7 @@ export class Ledger {
     const isUnpaidAgain = wasPaid && !isPaid(invoice) && invoice.paidTimestamp === -1;
     if (isUnpaidAgain) {
       this.markAsUnpaid(invoice);
-      this.forgetCurrentTeamPlaces(invoice);
+      this.resetUnpaidPlan(invoice);
     }
     const isAmended = (fields.amendedAmountTimestamp ?? -1) > 0;
     if (isAmended) {
@@ -368,7 +368,7 @@ export class Ledger {
         goCardlessAccountId: invoice.invoiceProducts[0]?.goCardlessAccountId,
         editedTimestamp: this.nextEditTime(),
       });
-      this.forgetCurrentTeamPlaces(invoice);
+      this.resetUnpaidPlan(invoice);
       invoicesDueAgain.push(this.copyWithEvent(invoice));
     }
     return invoicesDueAgain;
@@ -524,6 +524,19 @@ export class Ledger {
   private admitBuyers(invoice: StoredInvoice): void {
     this.addBuyersToTeams(invoice);
     this.inviteTicketHolders(invoice);
+    if (invoice.isSuggestedDonation) {
+      this.markLaterInstalmentsAsPromised(invoice);
+    }
+  }
+
+  /** If somebody pays the first instalment of a donation that the club has suggested, they promise the others. */
+  private markLaterInstalmentsAsPromised(paidInvoice: StoredInvoice): void {
+    for (const invoice of this.undeletedInvoices()) {
+      if (invoice !== paidInvoice && planId(invoice) === planId(paidInvoice)) {
+        invoice.isSuggestedDonation = false;
+        invoice.editedTimestamp = this.nextEditTime();
+      }
+    }
   }
 
   /** Invites people who have bought a ticket. Otherwise, they wouldn’t hear that the event was moved or cancelled. */
@@ -552,9 +565,9 @@ export class Ledger {
 
   /**
    * After all payments of a plan were undone, lets a new payment add the buyers to their teams again. Buyers whom the
-   * club has removed from a team aren’t added again.
+   * club has removed from a team aren’t added again. If the plan was a suggested donation, it is one again.
    */
-  private forgetCurrentTeamPlaces(invoice: StoredInvoice): void {
+  private resetUnpaidPlan(invoice: StoredInvoice): void {
     const instalments = this.undeletedInvoices().filter((other) => planId(other) === planId(invoice));
     const hasPayment = instalments.some((instalment) => isPaid(instalment) || hasBankPayment(instalment));
     if (hasPayment) return;
@@ -562,6 +575,7 @@ export class Ledger {
     const wasRemovedByClub = (place: TeamPlace) => !isOnTeam(this.world, this.club, place);
     for (const instalment of instalments) {
       instalment.joinedTeams = instalment.joinedTeams?.filter(wasRemovedByClub);
+      instalment.isSuggestedDonation ||= invoice.isSuggestedDonation;
     }
   }
 

@@ -64,6 +64,36 @@ export const paymentRequestLetter: LetterTemplate<PaymentRequest> = {
   },
 };
 
+/** Asks somebody for a donation that they haven’t promised. */
+export const donationRequestLetter: LetterTemplate<PaymentRequest> = {
+  en: (request) => {
+    const { club, name, title, replacedTitle, payer, isForReader, details, total, instalmentCount } = request;
+    const amount = instalmentCount > 1 ? `${total} in ${instalmentCount} instalments` : total;
+    const paragraphs = [
+      `Hello ${name},`,
+      `Would you like to give ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}?`,
+      replacedTitle ? `This replaces “${replacedTitle}”.` : '',
+      ...details,
+      'This is voluntary. If you’d rather not, you don’t have to do anything.',
+      paymentInstructions.en(request),
+    ];
+    return { subject: `${club}: ${title}`, text: joinParagraphs(paragraphs) };
+  },
+  es: (request) => {
+    const { club, name, title, replacedTitle, payer, isForReader, details, total, instalmentCount } = request;
+    const amount = instalmentCount > 1 ? `${total} en ${instalmentCount} plazos` : total;
+    const paragraphs = [
+      `Hola, ${name}:`,
+      `¿Quieres donar ${amount} para «${title}»${isForReader ? '' : `, por ${payer}`}?`,
+      replacedTitle ? `Sustituye a «${replacedTitle}».` : '',
+      ...details,
+      'Es voluntario. Si prefieres no hacerlo, no tienes que hacer nada.',
+      paymentInstructions.es(request),
+    ];
+    return { subject: `${club}: ${title}`, text: joinParagraphs(paragraphs) };
+  },
+};
+
 /** Joins the paragraphs of a letter, and leaves out empty ones. */
 const joinParagraphs = (paragraphs: readonly string[]) => paragraphs.filter(Boolean).join('\n\n');
 

@@ -1,5 +1,6 @@
 import { includedTax, instalmentNumber, receivingAccounts } from '@common/invoices';
 import { sumAmounts } from '@common/money';
+import { ProductType } from '@common/product-type';
 import type { CreateInvoicesRequest, InvoiceItem, InvoiceProduct } from '@common/wire/payments/invoices';
 import type { Product } from '@common/wire/payments/products';
 import { DateTime } from 'luxon';
@@ -13,7 +14,7 @@ import { openPayer } from '../record-access';
 import { createBlankInvoice, nextInvoiceId } from './blank-invoice';
 import { ledgerOf, type StoredInvoice } from './ledger';
 import { refuseIfSoldOut } from './places';
-import { canChargeAtEvent, canRequestPayment } from './rights';
+import { canChargeAtEvent, canRequestPayment, isInOwnFamily } from './rights';
 import { sendPaymentRequest } from './telling';
 
 /** A request for new invoices, from the app or from other code on the server. */
@@ -91,6 +92,7 @@ function createInstalments(
     eventFixtureId,
     description: stringOrEmpty(request.description),
     clubSeasonId: product.clubSeasonId,
+    isSuggestedDonation: isSuggestedDonation(product, payerId, session, request),
     notes: joinItemNotes(lines),
     ...instalmentFields(items, payerId, index),
     paymentDueTimestamp: instalmentDueDate(product, firstDueDate, index, clubRecord.timezone),
@@ -98,6 +100,20 @@ function createInstalments(
     firstInstalmentInvoiceId: index > 0 ? (invoiceIds[0] ?? 0) : 0,
     ...receivingAccounts(product, clubRecord),
   }));
+}
+
+/**
+ * Whether the payer hasn’t promised a donation, because somebody else asks for it. If a coach asks the whole team, this
+ * also includes the coach’s own child.
+ */
+export function isSuggestedDonation(
+  product: Product,
+  payerId: number,
+  session: Session,
+  { sendNotification = false } = {},
+): boolean {
+  const isDonation = product.stripeProductTypeId === ProductType.Donation;
+  return isDonation && (sendNotification || !isInOwnFamily(session, payerId));
 }
 
 /**

@@ -20,7 +20,7 @@ import { checkAndPriceItems, type SaleLine } from '../products/offer';
 import { shopOf } from '../products/shop';
 import { openInvoice } from '../record-access';
 import { ledgerOf, productTypeOf, type StoredInvoice } from './ledger';
-import { createInvoices, instalmentFields, newDueDates } from './making';
+import { createInvoices, instalmentFields, isSuggestedDonation, newDueDates } from './making';
 import { refuseIfAmountChanged } from './payment-checks';
 import { paidFields, PARTLY_PAID_MESSAGE, subtractFromPrice } from './payment-fields';
 import { canCollectInvoice, isLeftToTreasurer } from './rights';
@@ -235,6 +235,10 @@ function newProductFields(
     amendedAmountTimestamp: isOwnChoice ? -1 : Date.now(),
     ...receivingAccounts(product, clubRecord),
   };
+  const hasSameType = product.stripeProductTypeId === productTypeOf(invoice);
+  if (!hasSameType) {
+    fields.isSuggestedDonation = isSuggestedDonation(product, invoice.userAccountId, session);
+  }
   if (!hasSameTeams) {
     // The new product offers other teams, so the buyer has to choose again.
     fields.userTeams = undefined;

@@ -1,7 +1,8 @@
-import { amountDue, chargedAmount, invoiceTitle, isOwed, isPayableInApp } from '@common/invoices';
+import { amountDue, chargedAmount, invoiceTitle, isPayable, isPayableInApp } from '@common/invoices';
 import { fullName, guardianIdsOf } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
+import type { Notification } from '@common/wire/newsfeed';
 import { paymentManagerIdsOf } from '../../contacts/administrators';
 import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
@@ -12,6 +13,7 @@ import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import {
+  donationRequestLetter,
   paymentRequestLetter,
   reducedOwnDebtLetter,
   removedPaymentLetter,
@@ -35,7 +37,8 @@ export function sendPaymentRequest(
 
   const formatter = LocaleFormatter.of(clubRecord);
   const title = invoiceName(firstInstalment);
-  const { stripeInvoiceId, currency } = firstInstalment;
+  const { currency, isSuggestedDonation } = firstInstalment;
+  const letter = isSuggestedDonation ? donationRequestLetter : paymentRequestLetter;
   const request = {
     title,
     replacedTitle: replacedTitle === title ? '' : replacedTitle,
@@ -48,16 +51,11 @@ export function sendPaymentRequest(
     canPayInApp: isPayableInApp(firstInstalment, clubRecord),
     link: paymentsLink(session),
   };
-  const stripeInvoice = {
-    stripeInvoiceId,
-    amount: amountDue(firstInstalment),
-    currency,
-    paidTimestamp: -1,
-  };
+  const stripeInvoice = describeUnpaidInvoice(firstInstalment);
   for (const recipient of recipientsOf(session, [payer.userAccountId])) {
     const isSender = recipient.id === userId;
     if (!isSender) {
-      recipient.send(paymentRequestLetter, request);
+      recipient.send(letter, request);
       recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
     }
   }
@@ -80,11 +78,16 @@ export function notifyOfHigherAmount(
 
 /** Shows somebody in the app that they have to pay an invoice. For a child, it tells the parents. */
 export function notifyOfPaymentRequest(invoice: StoredInvoice, session: Session): void {
-  const { stripeInvoiceId, currency, userAccountId } = invoice;
-  const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
-  for (const recipient of recipientsOf(session, [userAccountId])) {
+  const stripeInvoice = describeUnpaidInvoice(invoice);
+  for (const recipient of recipientsOf(session, [invoice.userAccountId])) {
     recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
   }
+}
+
+/** What a notification about an unpaid invoice says. */
+function describeUnpaidInvoice(invoice: StoredInvoice): NonNullable<Notification['stripeInvoice']> {
+  const { stripeInvoiceId, currency, isSuggestedDonation } = invoice;
+  return { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1, isSuggestedDonation };
 }
 
 /**
@@ -228,14 +231,14 @@ export function pushInvoiceChanges(session: Session): void {
 /** Removes payment reminders for invoices that nobody has to pay any more, and corrects changed amounts. */
 function updateNotifications(ledger: Ledger, session: Session): void {
   const notifications = notificationsOf(session.world);
-  const findOwedAmount = (stripeInvoiceId: number) => {
+  const findPayableAmount = (stripeInvoiceId: number) => {
     const invoice = ledger.findInvoice(stripeInvoiceId);
-    return invoice && isOwed(invoice) ? amountDue(invoice) : undefined;
+    return invoice && isPayable(invoice) ? amountDue(invoice) : undefined;
   };
-  const isStillOwed = (stripeInvoiceId: number) => findOwedAmount(stripeInvoiceId) !== undefined;
-  notifications.removePaymentReminders(session.club, isStillOwed);
-  notifications.markPaymentRequestsAsRead(isStillOwed, session);
-  notifications.correctPaymentRequests(session.club, findOwedAmount);
+  const isStillPayable = (stripeInvoiceId: number) => findPayableAmount(stripeInvoiceId) !== undefined;
+  notifications.removePaymentReminders(session.club, isStillPayable);
+  notifications.markPaymentRequestsAsRead(isStillPayable, session);
+  notifications.correctPaymentRequests(session.club, findPayableAmount);
 }
 
 /** Finds everybody who may see the invoices of these people: their families, and people who collect money. */

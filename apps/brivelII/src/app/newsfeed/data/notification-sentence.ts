@@ -150,12 +150,13 @@ function emailSentence({ subject }: { subject: string }, interaction: string, wh
 }
 
 function invoiceSentence(
-  { amount, currency, paidTimestamp }: NonNullable<Notification['stripeInvoice']>,
+  { amount, currency, paidTimestamp, isSuggestedDonation }: NonNullable<Notification['stripeInvoice']>,
   interaction: string,
   wording: Wording,
 ): Sentence {
   const isPaid = paidTimestamp > -1;
-  const unpaidKind = interaction === 'overdue' ? 'Overdue' : 'Requested';
+  const requestKind = isSuggestedDonation ? 'Suggested' : 'Requested';
+  const unpaidKind = interaction === 'overdue' ? 'Overdue' : requestKind;
   const kind = isPaid ? 'Made' : unpaidKind;
   return { key: `notifications.payment${kind}`, text: wording.formatMoney(amount, currency) };
 }

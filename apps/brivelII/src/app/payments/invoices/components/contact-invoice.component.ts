@@ -36,6 +36,7 @@ import {
   isCashOnly,
   isOwed,
   isPastDue,
+  isPayable,
   isPayableInApp,
   isPaymentExpected,
   planTotal,
@@ -178,7 +179,9 @@ export class ContactInvoiceComponent {
     const { autoPayStatementId = 0, goCardlessStatus } = this.invoice();
     return autoPayStatementId > 0 && !goCardlessStatus;
   });
-  protected readonly isOverdue = computed(() => isPastDue(this.invoice()) && this.canBePaidNow());
+  protected readonly isOverdue = computed(
+    () => isPastDue(this.invoice()) && this.canBePaidNow() && isOwed(this.invoice()),
+  );
   protected readonly instalment = computed(() => {
     const count = this.product()?.instalmentCount ?? 1;
     const hasInstalments = count > 1;
@@ -272,14 +275,16 @@ export class ContactInvoiceComponent {
   );
   protected readonly fullName = fullName;
 
-  /** Whether the invoice still has to be paid. A deferred payment only counts if it couldn't be collected. */
-  private readonly isStillOwed = computed(() => {
+  /** Whether the invoice can still be paid. A deferred payment only counts if it couldn't be collected. */
+  private readonly isStillPayable = computed(() => {
     const { goCardlessStatus, failNotes } = this.invoice();
     const isDeferred = goCardlessStatus === 'DEFERRED' && isPaymentExpected(this.invoice());
     const hasCollectionFailed = !!failNotes;
-    return isOwed(this.invoice()) && (!isDeferred || hasCollectionFailed);
+    return isPayable(this.invoice()) && (!isDeferred || hasCollectionFailed);
   });
-  private readonly canBePaidNow = computed(() => this.isStillOwed() && !this.invoice().firstInvoiceNotPaid);
+  private readonly canBePaidNow = computed(
+    () => this.isStillPayable() && !this.invoice().firstInvoiceNotPaid,
+  );
   private readonly mustBePaidByUser = computed(
     () =>
       this.canBePaidNow() &&
@@ -319,7 +324,7 @@ export class ContactInvoiceComponent {
     return isReplaceable && this.mustBePaidByUser() && !this.inUpcoming();
   });
   protected readonly showsEditButton = computed(
-    () => this.isStillOwed() && (this.showEdit() || this.adminView()) && !this.selectable(),
+    () => this.isStillPayable() && (this.showEdit() || this.adminView()) && !this.selectable(),
   );
   /** Members can cancel their own unpaid orders and those of their children. */
   private readonly canDelete = computed(() => {

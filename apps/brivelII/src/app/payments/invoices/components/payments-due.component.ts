@@ -17,7 +17,14 @@ import { LoadingStateComponent } from '@app/shared/components/loading-state.comp
 import { ThrottleClickDirective } from '@app/shared/directives/throttle-click.directive';
 import { ionic } from '@app/shared/ionic';
 import { Task } from '@app/shared/task';
-import { amountDue, isCashOnly, isOwed, isPayableInApp, receivingAccounts } from '@common/invoices';
+import {
+  amountDue,
+  firstInstalments,
+  isCashOnly,
+  isOwed,
+  isPayableInApp,
+  receivingAccounts,
+} from '@common/invoices';
 import { sumAmounts } from '@common/money';
 import type { ContactLabel } from '@common/wire/contacts';
 import type { Invoice } from '@common/wire/payments/invoices';
@@ -71,8 +78,22 @@ export class PaymentsDueComponent {
 
   protected readonly summary = signal<PaymentsDueSummary | undefined>(undefined);
   readonly hasFailed = signal(false);
-  protected readonly dueInvoices = computed(() => this.summary()?.dueInvoices ?? []);
-  protected readonly upcomingInvoices = computed(() => this.summary()?.upcomingInvoices ?? []);
+  private readonly allInvoices = computed(() => {
+    const { dueInvoices = [], upcomingInvoices = [] } = this.summary() ?? {};
+    return { dueInvoices, upcomingInvoices };
+  });
+  protected readonly dueInvoices = computed(() =>
+    this.allInvoices().dueInvoices.filter((invoice) => !invoice.isSuggestedDonation),
+  );
+  protected readonly upcomingInvoices = computed(() =>
+    this.allInvoices().upcomingInvoices.filter((invoice) => !invoice.isSuggestedDonation),
+  );
+  /** The donations for which the club has asked. Nobody has to pay them. */
+  protected readonly suggestedDonations = computed(() => {
+    const { dueInvoices, upcomingInvoices } = this.allInvoices();
+    const donations = [...dueInvoices, ...upcomingInvoices].filter((invoice) => invoice.isSuggestedDonation);
+    return firstInstalments(donations);
+  });
   private readonly listOwnerKey = computed(() => {
     const { club } = this.currentClub();
     return club ? `${club} ${this.targetUserAccountId() || 0}` : '';

@@ -3,7 +3,7 @@ import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService } from '@app/platform/data/loader.service';
 import { MoneyService } from '@app/platform/data/money.service';
-import { amountDue, isOwed } from '@common/invoices';
+import { amountDue, isPayable } from '@common/invoices';
 import { fullName } from '@common/members';
 import { sumAmounts } from '@common/money';
 import type { Contact } from '@common/wire/contacts';
@@ -24,7 +24,7 @@ export class OpenPlanService {
     return invoices.filter((invoice) => {
       const isInstalment = (invoice.invoiceProducts[0]?.instalmentCount ?? 1) > 1;
       const isDueLater = invoice.paymentDueTimestamp > Date.now();
-      return isInstalment && isDueLater && isOwed(invoice);
+      return isInstalment && isDueLater && isPayable(invoice);
     });
   }
 

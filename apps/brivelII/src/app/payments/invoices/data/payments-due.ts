@@ -1,4 +1,4 @@
-import { isOwed } from '@common/invoices';
+import { isOwed, isPayable } from '@common/invoices';
 import { relativeIds } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { Invoice, PaidFor } from '@common/wire/payments/invoices';
@@ -79,7 +79,7 @@ export function createPaymentsDueSummary(
 /** Later instalments can't be paid before the first one, so they are marked while that is unpaid. */
 function markUnpaidFirstInstalment(invoice: Invoice, invoicesById: ReadonlyMap<number, Invoice>): Invoice {
   const firstInstalment = invoicesById.get(invoice.firstInstalmentInvoiceId ?? 0);
-  const isFirstUnpaid = !!firstInstalment && isOwed(firstInstalment);
+  const isFirstUnpaid = !!firstInstalment && isPayable(firstInstalment);
   return isFirstUnpaid ? { ...invoice, firstInvoiceNotPaid: true } : invoice;
 }
 

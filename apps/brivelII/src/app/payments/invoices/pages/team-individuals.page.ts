@@ -29,7 +29,7 @@ import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
-import { chargedAmount, firstInstalments } from '@common/invoices';
+import { amountDue, chargedAmount, firstInstalments, isPayable } from '@common/invoices';
 import { fullName, isDeletedMember } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
@@ -61,6 +61,8 @@ interface FeeRow {
   amount: number;
   autoPay: number;
   credit?: number;
+  /** The part of `amount` that nobody owes, because the club has only suggested to donate it. */
+  suggestedAmount?: number;
   overdueSince?: number;
   /** The order in this row, if the page lists orders. */
   order?: Invoice;
@@ -279,10 +281,13 @@ export class TeamPaymentsIndividualsPage {
   });
   /**
    * The rows that the user can select, to send reminders or to hand out orders. Members who pay everything monthly need
-   * no reminder, and former members can't be reached.
+   * no reminder, nobody is reminded of a donation that they haven't promised, and former members can't be reached.
    */
   protected readonly selectableRows = computed(() =>
-    this.rows().filter(({ order, amount, contact }) => order || (amount > 0 && !isDeletedMember(contact))),
+    this.rows().filter(({ order, amount, suggestedAmount = 0, contact }) => {
+      const owesMoney = amount > suggestedAmount;
+      return order || (owesMoney && !isDeletedMember(contact));
+    }),
   );
   protected readonly canSelectRows = computed(() => {
     const selectableSection = this.feeType() === 'fixed' ? 'Settled' : 'Outstanding';
@@ -334,7 +339,9 @@ export class TeamPaymentsIndividualsPage {
   private createOutstandingRow({ contact, invoices }: MemberFees): FeeRow {
     const filter = this.feeType() === 'individuals' ? this.currentFilter() : 'all';
     const { amountDue, ...otherDetails } = this.fees.sumOpenAmounts(invoices, filter);
-    return { key: contact.userAccountId, contact, invoices, amount: amountDue, ...otherDetails };
+    const suggestedAmount = this.feeType() === 'donation' ? sumSuggestedDonations(invoices) : 0;
+    const amount = sumAmounts([amountDue, suggestedAmount]);
+    return { key: contact.userAccountId, contact, invoices, amount, suggestedAmount, ...otherDetails };
   }
 
   /**
@@ -625,6 +632,12 @@ export class TeamPaymentsIndividualsPage {
 function orderTitleWithQuantity(order: Invoice): string {
   const quantity = order.stripeInvoiceItems.length;
   return quantity > 1 ? `${quantity} × ${getInvoiceName(order)}` : getInvoiceName(order);
+}
+
+/** The total of the donations that the club has suggested to a member. Nobody owes them. */
+function sumSuggestedDonations(invoices: readonly Invoice[]): number {
+  const donations = invoices.filter((invoice) => invoice.isSuggestedDonation && isPayable(invoice));
+  return sumAmounts(donations.map(amountDue));
 }
 
 function createSettledRow({ contact, paidInvoices, amountPaid }: MemberFees): FeeRow {

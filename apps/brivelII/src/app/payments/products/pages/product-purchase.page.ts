@@ -269,7 +269,11 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     const remainingMembers = new Set(members);
     try {
       await this.progress.runWithProgress('productPurchase.team.sending', members, async (member) => {
-        const request = await this.createInvoiceRequest(member.userAccountId, 'soldBy', sellerName);
+        const request = await this.createInvoiceRequest(
+          member.userAccountId,
+          this.sellerTextKey(),
+          sellerName,
+        );
         const invoices = await this.invoices.createInvoices({ ...request, sendNotification: true });
         if (invoices) {
           remainingMembers.delete(member);
@@ -304,7 +308,11 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     if (isCancelled) return;
 
     const seller = this.currentUser();
-    const request = await this.createInvoiceRequest(assignee.userAccountId, 'soldBy', fullName(seller));
+    const request = await this.createInvoiceRequest(
+      assignee.userAccountId,
+      this.sellerTextKey(),
+      fullName(seller),
+    );
     const invoices = await this.invoices.createInvoices(request);
     if (!invoices) {
       await this.reloadProduct();
@@ -345,9 +353,13 @@ export class ProductPurchaseModalComponent extends ModalScreen<PurchaseResult> {
     }
   }
 
+  private sellerTextKey(): 'soldBy' | 'suggestedBy' {
+    return this.productKind() === 'donation' ? 'suggestedBy' : 'soldBy';
+  }
+
   private async createInvoiceRequest(
     userAccountId: number,
-    descriptionKey: 'purchasedBy' | 'soldBy',
+    descriptionKey: 'purchasedBy' | 'soldBy' | 'suggestedBy',
     name: string,
   ): Promise<CreateInvoicesRequest> {
     const club = this.clubs.getCurrentClub();
