@@ -51,11 +51,17 @@ test.describe('a club with articles and matches', () => {
     await expect(page.getByRole('heading', { name: 'Fees' })).toBeInViewport({ timeout: 8000 });
   });
 
-  test('a parent sees the results and the next matches of each team in the family', async ({ page }) => {
+  test('a parent sees the results and the next matches of each team in the family', async ({
+    page,
+    server,
+  }) => {
+    // The articles appear above the results only after the parent has selected a team.
+    server.trouble('findSitesPages', { delay: 1500 });
     const club = await openClub(page);
     const matches = club.locator('app-results-fixtures');
     await expect(matches.getByText(/Women’s 2nds · /).first()).toBeVisible();
     await matches.getByRole('button', { name: 'Under 12 Otters', exact: true }).click();
+    await expect(club.getByText('New floodlights')).toBeVisible();
     await expect(matches.getByText(/Under 12 Otters · /).first()).toBeVisible();
     await matches.locator('ion-segment-button', { hasText: 'Fixtures' }).click();
     await expect(matches.getByText('Under 12 Otters · Away').first()).toBeVisible();

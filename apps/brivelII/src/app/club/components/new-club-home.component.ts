@@ -1,4 +1,3 @@
-import { NgTemplateOutlet } from '@angular/common';
 import { Component, computed, ElementRef, inject, input, output, signal } from '@angular/core';
 import { takeUntilDestroyed, toSignal } from '@angular/core/rxjs-interop';
 import { isElementVisible } from '@app/platform/data/is-element-visible';
@@ -29,15 +28,7 @@ import { ResultsFixturesComponent } from './results-fixtures.component';
  */
 @Component({
   selector: 'app-new-club-home',
-  imports: [
-    ionic,
-    DateTimePipe,
-    NgTemplateOutlet,
-    NotLoadedComponent,
-    ResultsFixturesComponent,
-    ShirtComponent,
-    TranslatePipe,
-  ],
+  imports: [ionic, DateTimePipe, NotLoadedComponent, ResultsFixturesComponent, ShirtComponent, TranslatePipe],
   templateUrl: './new-club-home.component.html',
   styleUrl: './new-club-home.component.css',
 })
@@ -73,6 +64,15 @@ export class NewClubHomeComponent {
    * articles.
    */
   protected readonly fixsPos = computed(() => Math.min(1, this.reports()?.length ?? 0));
+  /**
+   * The articles and, between them, the results. They are in one list, so that the selected team stays selected when the
+   * articles appear.
+   */
+  protected readonly cards = computed(() => {
+    const articles = (this.reports() ?? []).map((report, index) => ({ id: report.uuid, index, report }));
+    const results = { id: 'results', index: -1, report: undefined };
+    return [...articles.slice(0, this.fixsPos()), results, ...articles.slice(this.fixsPos())];
+  });
   /** Whether the news couldn't be loaded. */
   protected readonly newsFailed = signal(false);
   readonly isEmpty = computed(() => {
