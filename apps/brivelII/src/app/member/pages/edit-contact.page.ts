@@ -121,10 +121,11 @@ export class EditContactComponent extends FormScreen<void> {
 
   protected readonly hasFamily = computed(() => {
     const contact = this.contact();
-    const relativeIds = [guardianIdsOf, dependantIdsOf].flatMap((idsOf) =>
-      contact ? idsOf(contact, contact.addressBookId) : [],
-    );
-    return relativeIds.length > 0;
+    if (!contact) return false;
+
+    const hasGuardian = guardianIdsOf(contact, contact.addressBookId).length > 0;
+    const hasDependant = dependantIdsOf(contact, contact.addressBookId).length > 0;
+    return hasGuardian || hasDependant;
   });
 
   protected readonly theForm = new FormGroup({

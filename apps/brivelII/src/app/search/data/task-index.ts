@@ -1,4 +1,3 @@
-import { searchWordsOf } from '@app/shared/data/search-text';
 import { meaningOf, readSearchText, type SearchText, type TextPart, wordsWithSynonyms } from './word-forms';
 
 export interface TaskDocument {
@@ -104,9 +103,9 @@ export class TaskIndex {
   }
 
   private readPhrase(text: string): Phrase {
-    const { parts, commonWords } = readSearchText(text);
+    const { plainText, parts, commonWords } = readSearchText(text);
     const meanings = new Set(parts.map(({ word, meaning }) => meaning ?? this.learnWord(word)));
-    return { text: plainText(text), meanings, commonWords };
+    return { text: plainText, meanings, commonWords };
   }
 
   private learnWord(word: string): string {
@@ -126,7 +125,6 @@ export class TaskIndex {
   /** Returns the tasks that fit the text, with the best ones first. */
   search(text: string): TaskMatch[] {
     const searchText = readSearchText(text);
-    const typedText = plainText(text);
     const parts = this.interpretText(searchText);
     const isExact = parts.every((part) => part.isExact);
     const rarities = parts.map((part) => this.rarityOf(part));
@@ -147,7 +145,7 @@ export class TaskIndex {
         const similarity = Math.max(
           ...phrases.map((phrase) => this.compare(parts, rarities, searchText.commonWords, phrase)),
         );
-        const hasSameText = phrases.some((phrase) => phrase.text === typedText);
+        const hasSameText = phrases.some((phrase) => phrase.text === searchText.plainText);
         const score = coverage + PHRASE_VALUE * similarity + (hasSameText ? SAME_TEXT_VALUE : 0);
         return { ref, score: weight * score, isExact, fitsWell: score >= MIN_SCORE_TO_FIT_WELL };
       })
@@ -282,8 +280,6 @@ export class TaskIndex {
     return common / (common + onlyInText + onlyInPhrase);
   }
 }
-
-const plainText = (text: string) => searchWordsOf(text).join(' ');
 
 /** Whether a word becomes the known one with this number of wrong, missing, additional or swapped letters. */
 function hasFewMistakes(word: string, knownWord: string, maxMistakes: number): boolean {

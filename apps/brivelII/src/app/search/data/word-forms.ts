@@ -36,9 +36,8 @@ function toStem(word: string): string {
 const ignoredWords = new Set(searchWordsOf(commonWords));
 const ignoredInSynonyms = new Set(searchWordsOf(fillWords));
 
-/** Returns the words of a text without those that may stand anywhere. */
-function readWords(text: string): string[] {
-  const words = searchWordsOf(text);
+/** Leaves out the words that may stand anywhere, unless there are no others. */
+function withoutFillWords(words: string[]): string[] {
   const otherWords = words.filter((word) => !ignoredInSynonyms.has(word));
   return otherWords.length ? otherWords : words;
 }
@@ -47,7 +46,7 @@ function readWords(text: string): string[] {
 const meanings = new Map<string, string>();
 for (const [index, line] of synonyms.trim().split('\n').entries()) {
   for (const synonym of line.split(',')) {
-    meanings.set(readWords(synonym).join(' '), `=${index}`);
+    meanings.set(withoutFillWords(searchWordsOf(synonym)).join(' '), `=${index}`);
   }
 }
 const meaningsOfStems = new Map(
@@ -81,13 +80,16 @@ export interface TextPart {
 
 /** The parts of a text that say what it is about, and its common words, such as "my" and "is". */
 export interface SearchText {
+  /** All words of the text, without capitals, accents and signs. */
+  plainText: string;
   parts: TextPart[];
   commonWords: ReadonlySet<string>;
 }
 
 /** Splits a text into its parts. Leaves out common words, unless the text has no others. */
 export function readSearchText(text: string): SearchText {
-  const words = readWords(text);
+  const allWords = searchWordsOf(text);
+  const words = withoutFillWords(allWords);
   const parts: TextPart[] = [];
   let index = 0;
   while (index < words.length) {
@@ -97,6 +99,7 @@ export function readSearchText(text: string): SearchText {
   }
   const importantParts = parts.filter(({ word, meaning }) => meaning || !ignoredWords.has(word));
   return {
+    plainText: allWords.join(' '),
     parts: importantParts.length ? importantParts : parts,
     commonWords: new Set(words.filter((word) => ignoredWords.has(word))),
   };
