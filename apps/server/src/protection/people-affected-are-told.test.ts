@@ -255,23 +255,81 @@ it.each([
   },
 );
 
-it.each<[string, 'deleteStripeInvoice' | 'editInvoice', string, string | undefined]>([
-  ['he deletes it', 'deleteStripeInvoice', administrator, 'deleted this invoice'],
-  ['he reduces it', 'editInvoice', administrator, 'changed this to £1.00'],
-  ['nothing, if he had ordered it himself', 'deleteStripeInvoice', treasurer, undefined],
+const nothingElse = { existingStripeInvoiceId: -1, clubIncome: -1, notes: '' };
+
+it.each<[string, Method, object, string]>([
+  ['deletes it', 'deleteStripeInvoice', {}, '£32.00, deleted'],
+  ['reduces it', 'editInvoice', { amount: 1, amountCash: 1 }, '£32.00, changed to £1.00'],
+  ['marks it as paid', 'markCashPayment', {}, '£32.00, marked as paid in cash'],
+  ['waives a part of it', 'recordPartPayment', { ...nothingElse, amount: 12 }, 'changed to £20.00'],
+  ['waives it', 'recordPartPayment', { ...nothingElse, amount: 32 }, 'doesn’t have to be paid any more'],
+  [
+    'gives them a credit',
+    'recordPartPayment',
+    { ...nothingElse, stripeInvoiceId: -1, amount: 10 },
+    'a new credit of £10.00',
+  ],
 ])(
-  'tells the others who manage the money what a treasurer does with his own invoice: %s',
-  async (_, method, chargedBy, expectedText) => {
+  'tells the others who manage the money if a treasurer changes what his wife owes: he %s',
+  async (_, method, fields, expectedText) => {
     const { world, id, ask, charge, findProduct } = await setUpClub();
-    const [invoice] = await charge(await findProduct('Club hoodie'), treasurer, { by: chargedBy });
+    const [wife, child] = ['Harriet Marsh', 'Mei Marsh'];
+    // They are both guardians of the same child.
+    world.membership(club, id(child))!.namedGuardianIds = [id(wife), id(treasurer)];
+    const [invoice] = await charge(await findProduct('Club hoodie'), wife, { by: administrator });
     const { stripeInvoiceId } = invoice!;
     const newEmails = watchEmails(world);
-    const newPrice = { amount: 1, amountCash: 1, notes: '' };
-    await ask(treasurer, method, { stripeInvoiceId, ...newPrice });
+    const request = { stripeInvoiceId, targetUserAccountId: id(wife), notes: '', ...fields };
+    await ask(treasurer, method, request as Partial<Request<Method>>);
     const to = world.accounts.get(id(administrator))!.email;
-    expect(newEmails()).toEqual(expectedText ? [{ to, text: expect.stringContaining(expectedText) }] : []);
+    expect(newEmails()).toEqual([{ to, text: expect.stringContaining(expectedText) }]);
   },
 );
+
+it('tells the others who manage the money if a treasurer buys something cheaper after reducing its price', async () => {
+  const { world, id, ask, charge, findProduct, save } = await setUpClub();
+  const hoodie = await findProduct('Club hoodie');
+  const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
+    stripeInvoiceId: (await charge(hoodie, treasurer, { by: administrator }))[0]!.stripeInvoiceId,
+    stripeInvoiceProductId: (await findProduct('Water bottle')).currentStripeInvoiceProductId,
+    targetUserAccountId: id(treasurer),
+  });
+  expect(updatedInvoices).toMatchObject([{ amount: 6.5 }]);
+  expect(world.outbox.letters.at(-1)?.text).toContain('£32.00, changed to £6.50');
+
+  const newEmails = watchEmails(world);
+  await charge(hoodie, administrator);
+  expect(newEmails()).toEqual([]);
+  const { stripeProductId } = hoodie;
+  const cheapHoodie = await save({ stripeProductId, cost: 2, costCash: 2 });
+  await charge(cheapHoodie, administrator);
+  const to = world.accounts.get(id(treasurer))!.email;
+  expect(newEmails()).toEqual([{ to, text: expect.stringContaining('£2.00, after reducing the price') }]);
+});
+
+it('doesn’t report what any member can do: a treasurer cancels his own order, and a coach takes a match fee', async () => {
+  const { world, id, ask, charge, findProduct } = await setUpClub();
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const [child, mother] = ['Sami Haddad', 'Noor Haddad'];
+  world.membership(club, id(child))!.namedGuardianIds = [id(mother), id(coach)];
+  const [order] = await charge(await findProduct('Club hoodie'), treasurer);
+  const [matchFee] = await charge(await findProduct('Match fee'), child, { by: coach });
+  const [membership] = await charge(await findProduct('Junior membership'), child, { by: treasurer });
+  const newEmails = watchEmails(world);
+  await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: order!.stripeInvoiceId });
+  await ask(coach, 'markCashPayment', { stripeInvoiceId: matchFee!.stripeInvoiceId });
+  expect(newEmails()).toEqual([]);
+  // He gives his child a hoodie for nothing.
+  const [hoodie] = await charge(await findProduct('Club hoodie'), child, { by: coach });
+  const free = { amount: 0, amountCash: 0, notes: '' };
+  await ask(coach, 'editInvoice', { stripeInvoiceId: hoodie!.stripeInvoiceId, ...free });
+  expect(newEmails().map(({ text }) => text)).toContainEqual(
+    expect.stringContaining('£32.00, changed to £0.00'),
+  );
+  // Nobody would ask the coach for this money.
+  await ask(coach, 'paidByBACS', { stripeInvoiceId: membership!.stripeInvoiceId });
+  expect(newEmails().map(({ text }) => text)).toContainEqual(expect.stringContaining('by bank transfer'));
+});
 
 it('tells a family when a coach asks for more than before, but not when he asks for less', async () => {
   const { world, id, ask, charge, findProduct } = await setUpClub();

@@ -65,7 +65,6 @@ import {
   notifyOfPaymentRequest,
   notifyOfRemovedPayment,
   notifyOfUndonePayment,
-  reportReducedOwnDebt,
 } from './telling';
 
 const MAX_NOTES_LENGTH = 2000;
@@ -128,9 +127,6 @@ export const invoiceChangeHandlers: Handlers<InvoicesMethods> = {
     const updatedInvoice = ledger.changeInvoice(invoice.stripeInvoiceId, fields, session);
     if (isFree && !wasReducedToZero) {
       notifyOfRemovedPayment(updatedInvoice, session);
-    }
-    if (chargedAmount(updatedInvoice) < chargedAmount(invoice)) {
-      reportReducedOwnDebt(invoice, session, updatedInvoice);
     }
     notifyOfHigherAmount(invoice, updatedInvoice, session);
     return { updatedInvoice: visibleInvoice(session, updatedInvoice) };
@@ -258,7 +254,6 @@ function deleteInvoiceAsCollector(invoice: StoredInvoice, session: Session): voi
     reportCancelledPartPayment(invoice, session);
   } else {
     refuseIfPaid(invoice);
-    reportReducedOwnDebt(invoice, session);
   }
   withdrawInvoice(invoice, session);
 }

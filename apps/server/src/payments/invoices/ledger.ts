@@ -79,6 +79,9 @@ export type PaymentProgress = Partial<
   >
 >;
 
+/** Invoices by their ids, as they were before a change. New invoices are undefined. */
+type EarlierInvoices = Map<number, StoredInvoice | undefined>;
+
 type InvoiceTest = (invoice: StoredInvoice) => boolean;
 
 /** What the provider charges for a card payment: 1.5 per cent of the amount, and 20 pence or cents. */
@@ -92,6 +95,8 @@ export class Ledger {
   private readonly monthlyInvoices: StoredInvoice[] = [];
   private readonly deletedInvoices: StoredInvoice[] = [];
   private lastEditedAt = 0;
+  /** By the id of the person who has changed them: see `takeEarlierInvoices`. */
+  private readonly earlierInvoices = new Map<number, EarlierInvoices>();
   /** `takeChangedUserIds` has already reported all changes up to this time. */
   private reportedUntil = Date.now() - 1;
 
@@ -139,6 +144,24 @@ export class Ledger {
         ...stripeInvoiceItems.map((item) => item.userAccountId),
       ]),
     );
+  }
+
+  /** Returns the invoices that a person has changed since the last call, as they were before. */
+  takeEarlierInvoices(userId: number): EarlierInvoices {
+    const invoices = this.earlierInvoices.get(userId);
+    this.earlierInvoices.delete(userId);
+    return invoices ?? new Map();
+  }
+
+  /** Remembers what an invoice was like before somebody changed it. Leave out `invoice` if it is new. */
+  private rememberEarlierInvoice(userId: number, stripeInvoiceId: number, invoice?: StoredInvoice): void {
+    if (!userId) return;
+
+    const invoices = this.earlierInvoices.get(userId) ?? new Map();
+    this.earlierInvoices.set(userId, invoices);
+    if (!invoices.has(stripeInvoiceId)) {
+      invoices.set(stripeInvoiceId, invoice && this.copyWithEvent(invoice));
+    }
   }
 
   /** How much of an invoice was already paid in parts. This doesn’t include amounts that the club has waived. */
@@ -204,6 +227,9 @@ export class Ledger {
     }));
     const list = onlyMonthly ? this.monthlyInvoices : this.currentInvoices;
     list.push(...newInvoices);
+    for (const { creatorId = 0, stripeInvoiceId } of newInvoices) {
+      this.rememberEarlierInvoice(creatorId, stripeInvoiceId);
+    }
     // Invoices for free products count as paid from the beginning.
     for (const invoice of newInvoices.filter(isPaid)) {
       this.admitBuyers(invoice);
@@ -217,6 +243,7 @@ export class Ledger {
     { userId }: Pick<Session, 'userId'>,
   ): StoredInvoice {
     const invoice = this.getStoredInvoice(stripeInvoiceId);
+    this.rememberEarlierInvoice(userId, stripeInvoiceId, invoice);
     const endsPayment = FIELDS_ENDING_PAYMENT.some((name) => name in fields);
     if (invoice.paidTimestamp < 1 && endsPayment) {
       this.cancelPayment(invoice);

@@ -185,32 +185,75 @@ export const undonePaymentLetter: LetterTemplate<UndonePayment> = {
   }),
 };
 
-interface ReducedOwnDebt extends RecipientDetails {
-  treasurer: string;
-  payer: string;
+/** What an officer has done with an invoice of their own family. */
+export interface OwnFamilyChange {
+  /** CASH, POS and BACS mean that the officer has marked it as paid in this way. */
+  kind:
+    'reduced' | 'deleted' | 'waived' | 'moved' | 'credit' | 'assigned' | 'ownPrice' | 'CASH' | 'POS' | 'BACS';
   title: string;
   reference: string;
+  payer: string;
   amount: string;
-  /** Undefined if the invoice was deleted. */
-  newAmount?: string;
+  newAmount: string;
 }
 
-/** Tells the others who manage the club’s money that a treasurer has reduced what they or their family have to pay. */
-export const reducedOwnDebtLetter: LetterTemplate<ReducedOwnDebt> = {
-  en: ({ club, name, treasurer, payer, title, reference, amount, newAmount }) => ({
-    subject: `${club}: ${treasurer} has ${newAmount ? 'changed' : 'deleted'} an invoice for their own family`,
+interface OwnFamilyReport extends RecipientDetails {
+  officer: string;
+  changes: OwnFamilyChange[];
+}
+
+const ownFamilyChangeTexts = {
+  en: {
+    reduced: ({ amount, newAmount }) => `${amount}, changed to ${newAmount}`,
+    deleted: ({ amount }) => `${amount}, deleted`,
+    waived: ({ amount }) => `${amount}, doesn’t have to be paid any more`,
+    moved: ({ amount }) => `${amount}, paid with money from another invoice`,
+    credit: ({ amount }) => `a new credit of ${amount}`,
+    assigned: ({ amount }) => `${amount}, a price that only treasurers can give`,
+    ownPrice: ({ amount }) => `${amount}, after reducing the price`,
+    CASH: ({ newAmount }) => `${newAmount}, marked as paid in cash`,
+    POS: ({ newAmount }) => `${newAmount}, marked as paid at a card terminal`,
+    BACS: ({ newAmount }) => `${newAmount}, marked as paid by bank transfer`,
+  },
+  es: {
+    reduced: ({ amount, newAmount }) => `${amount}, cambiado a ${newAmount}`,
+    deleted: ({ amount }) => `${amount}, eliminado`,
+    waived: ({ amount }) => `${amount}, ya no hay que pagarlo`,
+    moved: ({ amount }) => `${amount}, pagado con dinero de otra factura`,
+    credit: ({ amount }) => `un nuevo abono de ${amount}`,
+    assigned: ({ amount }) => `${amount}, un precio que solo puede dar tesorería`,
+    ownPrice: ({ amount }) => `${amount}, después de rebajar el precio`,
+    CASH: ({ newAmount }) => `${newAmount}, marcado como pagado en efectivo`,
+    POS: ({ newAmount }) => `${newAmount}, marcado como pagado con datáfono`,
+    BACS: ({ newAmount }) => `${newAmount}, marcado como pagado por transferencia`,
+  },
+} satisfies Record<string, Record<OwnFamilyChange['kind'], (change: OwnFamilyChange) => string>>;
+
+function listOwnFamilyChanges(changes: readonly OwnFamilyChange[], language: 'en' | 'es'): string {
+  const texts = ownFamilyChangeTexts[language];
+  return changes
+    .map((change) => `${change.payer}, ${change.title} (${change.reference}): ${texts[change.kind](change)}`)
+    .join('\n');
+}
+
+/** Tells the others who manage the club’s money what an officer has done for themselves or their family. */
+export const ownFamilyLetter: LetterTemplate<OwnFamilyReport> = {
+  en: ({ club, name, officer, changes }) => ({
+    subject: `${club}: ${officer} has changed what their own family pays`,
     text: joinParagraphs([
       `Hello ${name},`,
-      `${payer} had to pay ${amount} for “${title}” (${reference}). ${treasurer} has ${newAmount ? `changed this to ${newAmount}` : 'deleted this invoice'}.`,
-      `Everybody else who manages the club’s money gets this email. If you didn’t expect it, please ask ${treasurer} about it.`,
+      `${officer} has changed what they or their family have to pay:`,
+      listOwnFamilyChanges(changes, 'en'),
+      `Everybody else who manages the club’s money gets this email. If you didn’t expect it, please ask ${officer} about it.`,
     ]),
   }),
-  es: ({ club, name, treasurer, payer, title, reference, amount, newAmount }) => ({
-    subject: `${club}: ${treasurer} ha ${newAmount ? 'cambiado' : 'eliminado'} una factura para su propia familia`,
+  es: ({ club, name, officer, changes }) => ({
+    subject: `${club}: ${officer} ha cambiado lo que paga su propia familia`,
     text: joinParagraphs([
       `Hola, ${name}:`,
-      `${payer} tenía que pagar ${amount} por «${title}» (${reference}). ${treasurer} ${newAmount ? `lo ha cambiado a ${newAmount}` : 'ha eliminado esta factura'}.`,
-      `Reciben este correo las demás personas que llevan el dinero del club. Si no lo esperabas, habla con ${treasurer}.`,
+      `${officer} ha cambiado lo que tiene que pagar su familia:`,
+      listOwnFamilyChanges(changes, 'es'),
+      `Reciben este correo las demás personas que llevan el dinero del club. Si no lo esperabas, habla con ${officer}.`,
     ]),
   }),
 };

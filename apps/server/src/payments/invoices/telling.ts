@@ -3,23 +3,20 @@ import { fullName, guardianIdsOf } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Notification } from '@common/wire/newsfeed';
-import { paymentManagerIdsOf } from '../../contacts/administrators';
 import { directoryOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
-import { LocaleFormatter, recipientsOf, safeName, sendLetter } from '../../letters';
+import { LocaleFormatter, recipientsOf, safeName } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import {
   donationRequestLetter,
   paymentRequestLetter,
-  reducedOwnDebtLetter,
   removedPaymentLetter,
   undonePaymentLetter,
 } from './letters';
-import { isForFamily, isInOwnFamily } from './rights';
 
 /**
  * Asks somebody to pay, by email and with a notification. For a child, it asks the parents. If the request replaces an
@@ -134,34 +131,6 @@ export function notifyOfUndonePayment(
       recipient.send(undonePaymentLetter, undonePayment);
     }
   }
-}
-
-/**
- * Tells the others who manage the club’s money if the signed-in treasurer has reduced or deleted what their own family
- * has to pay. Otherwise nobody would notice, because a deleted invoice isn’t in any list.
- */
-export function reportReducedOwnDebt(
-  invoice: StoredInvoice,
-  session: Session,
-  reducedInvoice?: StoredInvoice,
-): void {
-  const isOwnCharge = isInOwnFamily(session, invoice.creatorId ?? 0);
-  if (isOwnCharge || !isForFamily(invoice, session)) return;
-
-  const { world, club, clubRecord, userId } = session;
-  const nameOf = (id: number) => safeName(fullName(world.personIn(club, id) ?? {}));
-  const formatter = LocaleFormatter.of(clubRecord);
-  const formatAmount = (changed: StoredInvoice) => formatter.money(chargedAmount(changed), changed.currency);
-  const readerIds = paymentManagerIdsOf(session).filter((id) => !isInOwnFamily(session, id));
-  // The club is the sender. Otherwise, the treasurer could first use up the number of letters that one person may send.
-  sendLetter({ world, club, userId: 0 }, readerIds, reducedOwnDebtLetter, {
-    treasurer: nameOf(userId),
-    payer: nameOf(invoice.userAccountId),
-    title: invoiceName(invoice),
-    reference: invoice.reference,
-    amount: formatAmount(invoice),
-    newAmount: reducedInvoice && formatAmount(reducedInvoice),
-  });
 }
 
 /** More information for a payment request: the event, the reason for a fine, and the notes. */

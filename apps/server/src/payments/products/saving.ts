@@ -64,6 +64,9 @@ export function saveProduct(request: HandlerRequest<'saveStripeProduct'>, sessio
   product.concessionaryProducts = [...otherConcessions, ...changedConcessions];
   product.clubMedias = findLibraryPictures(clubMediaIds, session);
   renewChangedPriceIds(shop, product, existingProduct);
+  if (existingProduct) {
+    rememberReducedPrices(existingProduct, product, session);
+  }
   shop.products.set(product.stripeProductId, product);
   return product;
 }
@@ -351,6 +354,19 @@ function renewChangedConcessionId(
     rememberFormerPrice(shop, previousProduct, previousConcession);
   }
   return { ...concession, currentStripeInvoiceProductId: shop.nextPriceId() };
+}
+
+/** Stores who has reduced the price of a product, or added a lower one. */
+function rememberReducedPrices(previousProduct: Product, product: Product, { world, club, userId }: Session) {
+  const previousPrices: Price[] = [previousProduct, ...previousProduct.concessionaryProducts];
+  for (const price of [product, ...product.concessionaryProducts]) {
+    const previousPrice = previousPrices.find((other) => other.stripeProductId === price.stripeProductId);
+    const { cost } = previousPrice ?? previousProduct;
+    if (price.cost < cost) {
+      const reduction = { userId, time: Date.now() };
+      shopOf(world)(club).reducedPrices.set(price.currentStripeInvoiceProductId, reduction);
+    }
+  }
 }
 
 type ProductPrice = [product: Product, concession?: Concession];

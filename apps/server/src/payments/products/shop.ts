@@ -27,6 +27,8 @@ export class Shop {
   readonly groups = new Map<number, ProductGroup>();
   /** The names of products whose price has changed, by the id of the old price. */
   readonly formerPriceTitles = new Map<number, string>();
+  /** Who has set a lower price for an existing product, and when, by the id of the new price. */
+  readonly reducedPrices = new Map<number, { userId: number; time: number }>();
 
   constructor(
     readonly world: World,
