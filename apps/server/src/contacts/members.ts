@@ -5,6 +5,7 @@ import { HOUR_MS } from '@common/time';
 import { EVERYTHING_VISIBLE, visibleContact, type ServerOnly } from '@common/visibility';
 import type { Contact, ContactsMethods, LinkPurpose } from '@common/wire/contacts';
 import { attendanceOf } from '../events/events';
+import { reportLostClub } from '../events/leaving-team';
 import { allow, refuseUnless, Session, type Handlers } from '../handlers';
 import { inviteMember } from '../members-center/invitation';
 import { createPass } from '../passes';
@@ -175,7 +176,9 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     refuseUnless(!isLastAdministrator(session, userAccountId), 'A club needs an administrator');
     const abandonedChild = findAbandonedChild(session, member);
     refuseUnless(!abandonedChild, `${abandonedChild} has no other guardian in the club. Add one first.`);
-    if (!isMissingId(sameAs)) {
+    if (isMissingId(sameAs)) {
+      reportLostClub(session, member);
+    } else {
       mergeDuplicate(session, member, sameAs);
     }
 

@@ -2,7 +2,7 @@ import { isDeletedMessage } from '@common/conversations';
 import { labelsById } from '@common/members';
 import type { AddressLabel, ClubRole, ContactsMethods, MembersAddressLabel } from '@common/wire/contacts';
 import { chatsOf } from '../chats/state';
-import { findNextAcceptedEvent, removeFromFutureEvents, reportLostInvitation } from '../events/leaving-team';
+import { prepareNewsOfLostTeam, removeFromFutureEvents } from '../events/leaving-team';
 import {
   allow,
   type HandlerRequest,
@@ -81,10 +81,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
   unLabelUser: ({ addressLabelId }, session) => {
     const { holder: member, role } = placeOnTeam(session, addressLabelId, 'leave');
-    // One message about the next event is enough for the family to notice that the member has left the team.
-    const nextEvent = findNextAcceptedEvent(session, member, role.teamId);
+    const reportLostTeam = prepareNewsOfLostTeam(session, member, role.teamId);
     removeFromTeam(session.world, member, role);
-    reportLostInvitation(session, member, nextEvent);
+    reportLostTeam();
     pushTeamChange(session, member, role.teamId);
     return { targetUserId: member.userAccountId, contactLabelId: role.teamId };
   },

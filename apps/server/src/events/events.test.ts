@@ -1582,18 +1582,40 @@ it('tells a parent that a selected child who has left the team no longer plays',
   ]);
 });
 
-it('tells a family once that a coach has taken their child off the team, if they have accepted an event', async () => {
-  const { ask, id, next, world, team } = setUp();
-  const training = next('Under 12 Otters', 'Training');
-  await ask(player, 'respondToEvent', answer(training, id(son)));
-  const { roles } = world.membership('saltmarsh', id(son))!;
-  const { addressLabelId, teamId } = roles.find((role) => role.teamId === team('Under 12 Otters'))!;
+it('tells a mother that an administrator has removed her son from the club before his next event', async () => {
+  const { ask, id, world } = setUp();
   const sentCount = world.outbox.letters.length;
-  await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: teamId });
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: id(son) });
   const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
-  const texts = newLetters.map(({ text }) => text).filter((text) => text.includes('no longer invited'));
-  expect(texts).toEqual([expect.stringContaining('Sami is no longer invited')]);
+  expect(newLetters.map(({ text }) => text)).toEqual([expect.stringContaining('Sami is no longer invited')]);
 });
+
+it.each([
+  ['Yes', ['Sami is no longer invited']],
+  [null, ['Sami is no longer invited']],
+  ['No', []],
+] as const)(
+  'tells a family once that a coach has taken their child off the team, unless they have declined all events: %s',
+  async (responseType, expectedNews) => {
+    const { ask, id, next, world, team } = setUp();
+    const { eventFixtureId } = next('Under 12 Otters', 'Training');
+    const calendar = calendarOf(world, 'saltmarsh');
+    const teamId = team('Under 12 Otters');
+    for (const event of calendar.futureEventsOfTeam(teamId)) {
+      const invitees = calendar.inviteesOf(event);
+      const newAnswer = event.eventFixtureId === eventFixtureId ? responseType : 'No';
+      invitees.set(id(son), { ...invitees.get(id(son))!, responseType: newAnswer, selected: -1 });
+    }
+    const { roles } = world.membership('saltmarsh', id(son))!;
+    const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
+    const sentCount = world.outbox.letters.length;
+    await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: teamId });
+    const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
+    expect(newLetters.map(({ text }) => text)).toEqual(
+      expectedNews.map((news) => expect.stringContaining(news)),
+    );
+  },
+);
 
 it.each(['leaves the team', 'only plays there'])(
   'no longer lets a coach who %s change the events that they planned for the team',

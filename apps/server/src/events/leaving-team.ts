@@ -1,4 +1,4 @@
-import { isSelected } from '@common/events';
+import { isCancelled, isSelected } from '@common/events';
 import { areaState } from '../area-state';
 import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
@@ -49,34 +49,61 @@ export function removeFromFutureEvents(
 }
 
 /**
- * The team’s next event for which a member has said “Yes”. Undefined if this is a match for which they are selected,
- * because they get another message about it.
+ * The next event of these teams to which a member probably wants to come. Many families never answer, but come to every
+ * training. So this also counts if they haven’t said “No”, unless the member was only moved to another team.
  */
-export function findNextAcceptedEvent(
+function findNextExpectedEvent(
   { world, club }: Session,
-  { userAccountId }: Member,
-  teamId: number,
+  { userAccountId, roles }: Member,
+  leftTeamIds: readonly number[],
 ): StoredEvent | undefined {
   const calendar = calendarOf(world, club);
-  const inviteeOf = (event: StoredEvent) => calendar.inviteesOf(event).get(userAccountId);
-  const [nextEvent] = calendar
-    .futureEventsOfTeam(teamId)
-    .filter((event) => inviteeOf(event)?.responseType === 'Yes')
+  const hasOtherTeam = roles.some(
+    ({ teamId, isPlayer }) =>
+      isPlayer && !leftTeamIds.includes(teamId) && world.teams.get(teamId)?.kind === 'team',
+  );
+  const isExpectedAt = (event: StoredEvent) => {
+    const invitee = calendar.inviteesOf(event).get(userAccountId);
+    if (!invitee || !calendar.isVisibleToInvitees(event) || isCancelled(event)) return false;
+
+    const mayCome = invitee.responseType !== 'No' && calendar.isAskedForAnswer(event, invitee);
+    return invitee.responseType === 'Yes' || (mayCome && !hasOtherTeam);
+  };
+  const [nextEvent] = leftTeamIds
+    .flatMap((teamId) => calendar.futureEventsOfTeam(teamId))
+    .filter(isExpectedAt)
     .sort((a, b) => a.startDate - b.startDate);
-  const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(inviteeOf(nextEvent));
-  return isInSquad ? undefined : nextEvent;
+  return nextEvent;
 }
 
-/** Tells a member who has just left a team if they are no longer invited to this event. */
-export function reportLostInvitation(
-  session: Session,
-  { userAccountId }: Member,
-  event: StoredEvent | undefined,
-): void {
+/**
+ * Returns a function that tells a member who has left a team if they are no longer invited to its next event. One message
+ * is enough for the family to notice. If they were selected for the event, they get another message about it.
+ */
+export function prepareNewsOfLostTeam(session: Session, member: Member, teamId: number): () => void {
   const view = new EventView(session);
-  const isStillInvited = !!event && view.calendar.inviteesOf(event).has(userAccountId);
-  if (event && !isStillInvited) {
-    sendEventNews(view, session, event, 'withdrawn', { userIds: [userAccountId] });
+  const { userAccountId } = member;
+  const nextEvent = findNextExpectedEvent(session, member, [teamId]);
+  const invitee = nextEvent && view.calendar.inviteesOf(nextEvent).get(userAccountId);
+  const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(invitee);
+  return () => {
+    const isStillInvited = !!nextEvent && view.calendar.inviteesOf(nextEvent).has(userAccountId);
+    if (nextEvent && !isInSquad && !isStillInvited) {
+      sendEventNews(view, session, nextEvent, 'withdrawn', { userIds: [userAccountId] });
+    }
+  };
+}
+
+/**
+ * Tells a member whom an administrator is about to remove from the club that they are no longer invited to their next
+ * event. Their guardians would otherwise only notice that the child isn’t in the app any more.
+ */
+export function reportLostClub(session: Session, member: Member): void {
+  const teamIds = member.roles.map(({ teamId }) => teamId);
+  const nextEvent = findNextExpectedEvent(session, member, teamIds);
+  if (nextEvent) {
+    const userIds = [member.userAccountId];
+    sendEventNews(new EventView(session), session, nextEvent, 'withdrawn', { userIds });
   }
 }
 
