@@ -336,6 +336,19 @@ it('keeps messages readable for somebody who has reported them before they were 
   expect(await read('Maëlle Kowalczyk', insult)).toBe('');
 });
 
+it('shows whoever checks a report the group’s picture, which somebody may change at once', async () => {
+  const { ask, chat, world } = server();
+  const { key } = chat('Tour committee');
+  const { record } = chatsOf(world).all.get(key.conversationId)!;
+  const report = async (image: string) => {
+    record.image = image;
+    await ask('Noor Haddad', 'reportConversation', { ...key, description: 'They laugh at Ruby' });
+    return world.outbox.letters.at(-1)?.text;
+  };
+  expect(await report('groupHTML')).not.toContain('picture');
+  expect(await report('/media/chats/ruby.png')).toContain(`${world.origin}/media/chats/ruby.png`);
+});
+
 it('lets managers write to many people, and other members to their own teams or to one person', async () => {
   const { ask, world } = server();
   const ids = (...names: string[]) => names.map((name) => world.personNamed(name).userAccountId);

@@ -234,6 +234,7 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     title: titleForReport(session, chat, formatter),
     text: description,
     guardians: formatter.list(namesOfGuardiansReadingAlong(session, chat)),
+    picture: addressOfGroupPicture(session, chat),
   };
   const isReceived = findReportReaders(world, chat).some((readers) => {
     const readerIds = readers.map(({ userAccountId }) => userAccountId);
@@ -244,6 +245,13 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     const language = websiteLanguage(clubRecord);
     sendLetterToAddress(sender, email, language, reportLetter, report, { isKnownAddress: true });
   }
+}
+
+/** The address of the picture that somebody has given to a group. They may change it as soon as it is reported. */
+function addressOfGroupPicture({ world }: Session, { record }: Chat): string {
+  const { conversationType, image = '' } = record;
+  const hasOwnPicture = conversationType !== 'Standard' && image.startsWith('/media/chats/');
+  return hasOwnPicture ? `${world.origin}${image}` : '';
 }
 
 /** The names of the guardians who read what the club writes to the signed-in child. */

@@ -52,6 +52,8 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
   title: string;
   /** The names of the guardians who read along with the child who has reported the chat. Empty for adults. */
   guardians: string;
+  /** The address of a group’s own picture. Empty if it has none. */
+  picture: string;
 }
 
 /**
@@ -60,10 +62,11 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
  * also says who reads along when somebody writes to the child.
  */
 export const reportLetter: LetterTemplate<ReportValues> = {
-  en: ({ from, title, text, guardians }) => ({
+  en: ({ from, title, text, guardians, picture }) => ({
     subject: `${from} reported “${title}”`,
     text: [
       text,
+      picture && `This was the group’s picture at that time: ${picture}`,
       guardians &&
         `What you write to ${from} in the app or by email also reaches ${guardians}. If this could be about them, please talk to ${from} in person.`,
       `Only the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
@@ -71,10 +74,11 @@ export const reportLetter: LetterTemplate<ReportValues> = {
       .filter(Boolean)
       .join('\n\n'),
   }),
-  es: ({ from, title, text, guardians }) => ({
+  es: ({ from, title, text, guardians, picture }) => ({
     subject: `${from} ha denunciado «${title}»`,
     text: [
       text,
+      picture && `Esta era la foto del grupo en ese momento: ${picture}`,
       guardians &&
         `Lo que escribas a ${from} en la app o por correo también llega a ${guardians}. Si pudiera tratarse de ellos, habla con ${from} en persona.`,
       `Solo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
