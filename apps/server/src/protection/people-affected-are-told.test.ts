@@ -307,6 +307,19 @@ it('tells the others who manage the money if a treasurer buys something cheaper 
   expect(newEmails()).toEqual([{ to, text: expect.stringContaining('£2.00, after reducing the price') }]);
 });
 
+it('tells the others who manage the money if a treasurer removes his child, who is waiting to join and owes money', async () => {
+  const { world, id, ask, charge, findProduct } = await setUpClub();
+  const child = 'Mei Marsh';
+  const membership = world.membership(club, id(child))!;
+  membership.namedGuardianIds = [id(administrator)];
+  await charge(await findProduct('Junior membership'), child, { by: treasurer });
+  membership.waiting = { since: Date.now() } as NonNullable<Member['waiting']>;
+  const newEmails = watchEmails(world);
+  await ask(administrator, 'deleteContact', { targetUserAccountId: id(child), sameAs: -1 });
+  const to = world.accounts.get(id(treasurer))!.email;
+  expect(newEmails()).toContainEqual({ to, text: expect.stringMatching(/Junior membership .*deleted/) });
+});
+
 it('doesn’t report what any member can do: a treasurer cancels his own order, and a coach takes a match fee', async () => {
   const { world, id, ask, charge, findProduct } = await setUpClub();
   const coach = 'Oluwaseun Adébáyò-Fairweather';

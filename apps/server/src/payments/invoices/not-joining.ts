@@ -17,6 +17,7 @@ import { LocaleFormatter, safeName, sendLetter } from '../../letters';
 import { shopOf } from '../products/shop';
 import { firstBuyerIdOf, ledgerOf, type StoredInvoice } from './ledger';
 import { refundNeededLetter } from './letters';
+import { reportChangesForOwnFamily } from './own-family';
 import { withdrawInvoice } from './part-payments';
 import { invoiceName, pushInvoiceChanges } from './telling';
 
@@ -46,6 +47,7 @@ function withdrawOpenInvoices(userAccountId: number, session: Session): void {
       withdrawInvoice(invoice, session);
     }
   }
+  reportChangesForOwnFamily(session);
   pushInvoiceChanges(session);
 }
 

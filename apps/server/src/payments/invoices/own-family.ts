@@ -35,8 +35,11 @@ export function reportChangesForOwnFamily(session: Session): void {
   // If an administrator sees the app as another member, this is the administrator.
   const officer = session.forMember(session.actingUserId);
   const relativeIds = findRelatives(officer);
-  const isForRelatives = ({ userAccountId, stripeInvoiceItems }: StoredInvoice) =>
-    relativeIds.has(userAccountId) || stripeInvoiceItems.some((item) => relativeIds.has(item.userAccountId));
+  const isForRelatives = ({ userAccountId, stripeInvoiceItems }: StoredInvoice) => {
+    const userIds = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
+    // `isInOwnFamily` also finds children who have just been removed from the club.
+    return userIds.some((id) => relativeIds.has(id) || isInOwnFamily(officer, id));
+  };
   const familyChanges = changes.filter(({ before, after }) => isForRelatives(before ?? after));
   const formatter = LocaleFormatter.of(session.clubRecord);
   const reportedChanges = familyChanges.flatMap((change): OwnFamilyChange[] => {
