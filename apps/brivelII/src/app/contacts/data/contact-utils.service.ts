@@ -6,7 +6,14 @@ import { UserAccountService } from '@app/session/data/user-account.service';
 import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { ageOf, fullName, guardianIdsOf, isInCurrentSeason, isLive, labelsById } from '@common/members';
 import { canSetUpClub } from '@common/rights';
-import type { AddressLabel, Age, Contact, ContactLabel, ContactsFilter } from '@common/wire/contacts';
+import type {
+  AddressLabel,
+  Age,
+  ClubRole,
+  Contact,
+  ContactLabel,
+  ContactsFilter,
+} from '@common/wire/contacts';
 import type { CurrentUser } from '@common/wire/session';
 import { AddressBookService } from './address-book.service';
 import { defaultContactsFilter } from './contacts-filter';
@@ -30,7 +37,7 @@ export class ContactUtilsService {
   }
 
   /**
-   * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (M), Men’s 1sts".
+   * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (C), Men’s 1sts".
    * If two members have the same name, it also contains their ages or guardians.
    */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
@@ -93,7 +100,9 @@ export class ContactUtilsService {
   }
 
   private formatTeams(contact: Contact, displayedTeams: ReadonlyMap<number, DisplayedTeam>): string {
-    return teamsHtml(contact, displayedTeams, (role) => this.roles.translateRoles(role));
+    return teamsHtml(contact, displayedTeams, ({ name, isManager }) =>
+      isManager ? this.roles.managerLetter(name) : this.roles.translateRoles(name),
+    );
   }
 
   /**
@@ -216,7 +225,7 @@ function displayedTeamsById(labels: ContactLabel[], addressBookId: number): Map<
 function teamsHtml(
   contact: Contact,
   displayedTeams: ReadonlyMap<number, DisplayedTeam>,
-  translateRole: (role: string) => string,
+  formatRole: (role: ClubRole) => string,
 ): string {
   const roleNamesByTeam = new Map<DisplayedTeam, Set<string>>();
   // The signed-in person's record has no teams until the address book has loaded.
@@ -227,9 +236,9 @@ function teamsHtml(
 
     const roleNames = roleNamesByTeam.get(team) ?? new Set();
     roleNamesByTeam.set(team, roleNames);
-    const { isPlayer, isManager, name } = addressLabel.clubRole;
-    if (!isPlayer && name !== 'Member') {
-      roleNames.add(isManager ? 'M' : translateRole(name));
+    const { clubRole } = addressLabel;
+    if (!clubRole.isPlayer && clubRole.name !== 'Member') {
+      roleNames.add(formatRole(clubRole));
     }
   }
 

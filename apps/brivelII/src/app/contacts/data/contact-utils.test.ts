@@ -92,9 +92,12 @@ it('shows the names of teams and roles as plain text', async () => {
 
   const [place] = noor?.addressLabels ?? [];
   if (!noor || !place) throw new Error('She is on no team');
-  const manager = { ...place, clubRole: { ...place.clubRole, isManager: true, isPlayer: false } };
+  const manager = {
+    ...place,
+    clubRole: { ...place.clubRole, name: 'Coach', isManager: true, isPlayer: false },
+  };
   const both = { ...noor, addressLabels: [manager, place] };
-  expect(utils.calcTeams(both, current, book.currentClub.addressBookId)).toContain(' (M)');
+  expect(utils.calcTeams(both, current, book.currentClub.addressBookId)).toContain(' (C)');
   const entry = current.find((label) => label.displayRegistration && !label.displayTeam);
   const joined = { ...place, contactLabelId: entry?.contactLabelId ?? 0 };
   const teamsOf = (...addressLabels: (typeof place)[]) =>

@@ -50,6 +50,9 @@ export class RoleNamesService {
     return words.join(' ');
   };
 
+  /** The letter that marks the managers of a team in lists of members: "C" for a coach, "M" for a manager. */
+  readonly managerLetter = (role: string): string => this.translateRole(role).charAt(0);
+
   private translateRole(role: string): string {
     const name = role.replace(/\s/g, '');
     if (!TRANSLATED_ROLES.includes(name)) return role;

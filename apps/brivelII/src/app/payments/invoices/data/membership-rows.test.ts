@@ -119,12 +119,13 @@ const member = (places: [number, string][], fields: Partial<Contact> = {}): Cont
 
 it('lists the teams, sections and references of a member', () => {
   const formatDate = () => '05/03/24';
+  const managerLetter = (role: string) => role.charAt(0);
   const contact = member([
     [3, 'Manager'],
     [3, 'Player'],
     [4, 'Player'],
   ]);
-  const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, formatDate }, now);
+  const row = membershipRow(contact, [invoice(), invoice(paid)], { labels, formatDate, managerLetter }, now);
   expect(row).toMatchObject({
     teams: 'U12 Girls (M), U12 Girls, Firsts',
     // Both are listed, although one name is part of the other.

@@ -187,6 +187,8 @@ const collator = new Intl.Collator();
 export interface RowOptions {
   /** The teams and sections of the season. */
   labels: ReadonlyMap<number, ContactLabel>;
+  /** Returns the letter that marks a manager, such as "C" for a coach. */
+  managerLetter: (role: string) => string;
   /** Formats a date for the references, such as "Due: 05/03/24". */
   formatDate: (timestamp: number) => string;
   /** Whether an unpaid invoice isn't overdue, because it is paid monthly or was deferred. */
@@ -211,7 +213,7 @@ export function membershipRow(
     contact,
     invoices,
     ...membershipFigures(shares, now, isSettled),
-    ...teamsAndSections(contact, options.labels),
+    ...teamsAndSections(contact, options),
     references: references.join(', '),
     daysSinceActive: isFormerMember ? -1 : Math.round(daysSince(contact.lastActiveTimestamp, now)),
     daysSinceJoined: isFormerMember
@@ -225,7 +227,7 @@ export function membershipRow(
 /** Lists the names of a member's teams, and of the sections for which they play. */
 function teamsAndSections(
   contact: Contact,
-  labels: ReadonlyMap<number, ContactLabel>,
+  { labels, managerLetter }: RowOptions,
 ): Pick<MembershipRow, 'teams' | 'sections'> {
   const teamNames: string[] = [];
   const sectionNames = new Set<string>();
@@ -234,7 +236,7 @@ function teamsAndSections(
     if (!team) continue;
 
     const { isManager, name: roleName } = assignment.clubRole;
-    teamNames.push(isManager ? `${team.name} (${roleName.charAt(0)})` : team.name);
+    teamNames.push(isManager ? `${team.name} (${managerLetter(roleName)})` : team.name);
     const section = sectionName(team, labels);
     if (section && !isManager && !isGuardian(assignment)) {
       sectionNames.add(section);

@@ -11,6 +11,7 @@ import { RightsService } from '@app/session/data/rights.service';
 import { UserAccountService } from '@app/session/data/user-account.service';
 import type { MembershipFilter } from '@app/shared/data/pane-messages';
 import { RightPaneService } from '@app/shared/data/right-pane.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { UserAttributesService } from '@app/shared/data/user-attributes.service';
 import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import { Environment } from '@common/environment';
@@ -84,6 +85,7 @@ export class MembershipsTableService {
   private readonly membershipInvoices = inject(MembershipInvoicesService);
   private readonly language = inject(LanguageService);
   private readonly rights = inject(RightsService).rights;
+  private readonly roles = inject(RoleNamesService);
   private readonly settlement = inject(SettlementService);
   readonly pane = inject(RightPaneService);
 
@@ -206,6 +208,7 @@ export class MembershipsTableService {
 
   private readonly rowOptions = computed(() => ({
     labels: this.labels(),
+    managerLetter: this.roles.managerLetter,
     formatDate: (timestamp: number) => this.dates.toFormat(timestamp, 'dd/MM/yy'),
     isSettled: (invoice: Invoice) =>
       this.settlement.isAutoPayable(invoice, this.club()) ||

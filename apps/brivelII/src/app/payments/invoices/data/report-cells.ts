@@ -4,6 +4,7 @@ import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { MoneyService } from '@app/platform/data/money.service';
+import { RoleNamesService } from '@app/shared/data/role-names.service';
 import { chargedAmount, instalmentNumber } from '@common/invoices';
 import { fullName, guardianIdsOf, labelsById } from '@common/members';
 import { sumAmounts } from '@common/money';
@@ -40,6 +41,7 @@ export class ReportCells {
   private readonly dates = inject(DateTimeService);
   private readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
+  private readonly roles = inject(RoleNamesService);
   private readonly labels = toSignal(inject(ContactLabelService).currentContactLabels);
 
   private readonly labelsById = computed(() => labelsById(this.labels() ?? []));
@@ -142,7 +144,11 @@ export class ReportCells {
     if (!contact) return '';
     if (key === 'guardians') return this.guardianNames(contact);
 
-    const rowOptions = { labels: this.labelsById(), formatDate: () => '' };
+    const rowOptions = {
+      labels: this.labelsById(),
+      managerLetter: this.roles.managerLetter,
+      formatDate: () => '',
+    };
     const { teams, sections, age } = membershipRow(contact, [], rowOptions);
     if (key === 'teams') return teams;
     if (key === 'sections') return sections;
