@@ -65,6 +65,7 @@ const personalMethods: Method[] = [
   'sendEmailTemplate',
   'cmSmartEmail',
   'inviteEmails',
+  'saveSitesPage',
   'recordConsent',
   // The declaration that somebody pays taxes on their income.
   'createDonor',

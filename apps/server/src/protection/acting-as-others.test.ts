@@ -143,6 +143,7 @@ it('doesn’t let an administrator write or give consent in the name of a member
     askWithLink(link, 'createNewsfeedPost', {}),
     askWithLink(link, 'postComment', { newsfeedPostId, comment: 'I am leaving this club' }),
     askWithLink(link, 'sendNotification', { userAccountIds: [id(child)] }),
+    askWithLink(link, 'saveSitesPage', {}),
     askWithLink(link, 'recordConsent', { client: 'Kestro', targetUserAccountId: id(mother) }),
     askWithLink(link, 'setDonorActiveAuth', {}),
     askWithLink(link, 'makeDonation', {}),

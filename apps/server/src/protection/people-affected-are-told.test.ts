@@ -1,6 +1,7 @@
 import { ProductType } from '@common/product-type';
 import { DAY_MS, HOUR_MS, MINUTE_MS } from '@common/time';
 import type { CodeProof } from '@common/wire/sign-up';
+import type { SitePage } from '@common/wire/website';
 import type { Method, Request } from '@common/wire/wire';
 import { DateTime } from 'luxon';
 import { expect, it, onTestFinished, vi } from 'vitest';
@@ -18,6 +19,7 @@ import { mayNeedGuardian } from '../sign-up/accounts';
 import { qrPaths } from '../sign-up/qr';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
+import { siteOf } from '../website/demo';
 import { type Member, World } from '../world';
 
 // Whoever is affected is told: about their money, their account, their rights as an administrator, or a new guardian of
@@ -536,3 +538,49 @@ it.each(['in the profile', 'in the registration form'])(
     );
   },
 );
+
+it('tells a girl and her mother, once for each sitting, what a webmaster publishes in the girl’s name', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [girl, mother] = ['Mei Marsh', 'Harriet Marsh'];
+  Object.assign(world.personNamed(girl), { email: 'mei@marsh.example' });
+  const family = ['mei@marsh.example', world.personNamed(mother).email];
+  const site = siteOf(world, world.clubs.get(club)!);
+  const { sitesPageId } = [...site.pages.values()].find(
+    ({ template, data }) => template === 'News article' && !data.isDraft,
+  )!;
+
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const newEmails = watchEmails(world);
+  const save = async (editor: string, changes: Partial<SitePage>) => {
+    const page = site.pages.get(sitesPageId)!;
+    await ask(editor, 'saveSitesPage', { sitesPage: { ...page, ...changes }, before: page });
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  };
+  const expectEmails = async (to: string[], ...words: string[]) => {
+    await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+    const emails = newEmails();
+    expect(emails.map((email) => email.to)).toEqual(to);
+    expect(emails.every(({ text }) => words.every((word) => text.includes(word)))).toBe(true);
+  };
+  const { data } = site.pages.get(sitesPageId)!;
+  const file = `${data.srcUrl}.json`;
+  site.files.set(file, JSON.stringify({ ...JSON.parse(site.files.get(file)!), authorId: '' }));
+
+  await save(administrator, { authorId: id(girl) });
+  await save(administrator, { title: 'My coach is a liar' });
+  await expectEmails(family, 'My coach is a liar', `${administrator} has named`);
+
+  await save(administrator, { title: 'I am leaving', data: { ...data, isDraft: true } });
+  await expectEmails([]);
+  await save(administrator, { data });
+  await expectEmails(family, 'I am leaving', `${administrator} has changed`);
+
+  await save(administrator, { title: 'I am leeving' });
+  await save(administrator, { title: 'I am leaving' });
+  await expectEmails([]);
+
+  world.membership(club, id(girl))!.isAdministrator = true;
+  await save(girl, { title: 'I am staying' });
+  await expectEmails([]);
+});

@@ -15,6 +15,7 @@ import {
 import { isMissingId, matchesAnyId, matchesId } from '../record-access';
 import type { DrawnPage } from '../world';
 import { allowedChanges, mergeIntoLatest } from '../writing';
+import { readArticleVersion, tellAuthorLater } from './author-letters';
 import { type Site, siteOf } from './demo';
 import { isPageOnline } from './online';
 import { publishedSite } from './published';
@@ -106,6 +107,7 @@ export const pageHandlers: Pick<
     if (storedPage && isSharedPage && !before) return { sitesPage: storedPage };
 
     refuseConflictingChange(sitesPage, before, storedPage, otherPageAtUrl);
+    const previousVersion = readArticleVersion(site, storedPage);
     const allowedFields = allowedChanges<SitePage, 'author'>(
       sitesPage,
       pageWriters,
@@ -121,6 +123,7 @@ export const pageHandlers: Pick<
     keepReportDown(session, storedPage, savedPage);
     site.pages.set(savedPage.sitesPageId, savedPage);
     reportChangedPage(session, storedPage, savedPage);
+    tellAuthorLater(session, site, savedPage, previousVersion);
     return { sitesPage: savedPage };
   },
 };

@@ -6,6 +6,7 @@ import { leaderboardFile } from '../fundraising/leaderboard';
 import { allowUpload, type PathRequest, type Paths, refuseUnless, Session, StatusRefusal } from '../handlers';
 import { parseForm } from '../shapes';
 import type { DrawnPage, World } from '../world';
+import { readArticleVersion, tellAuthorLater } from './author-letters';
 import { deleteUnusedPictures, rememberDeletedPictures } from './deleted-pictures';
 import { type Site, siteOf, sitesOf } from './demo';
 import { removeDeletedDocuments } from './documents';
@@ -84,7 +85,12 @@ export const siteFilePaths = (world: World): Paths => ({
       : contentsFromMember(session, site, name, contents);
     refuseUnless(text !== undefined, 'Only webmasters can change the website');
     const previousText = site.files.get(name);
+    const page = findPageWithText(site, name);
+    const previousVersion = readArticleVersion(site, page);
     site.files.set(name, isJson ? removeDeletedDocuments(world, text) : text);
+    if (page) {
+      tellAuthorLater(session, site, page, previousVersion);
+    }
     if (name === PICTURES_FILE) {
       rememberDeletedPictures(world, club, previousText, text);
     } else {
@@ -211,10 +217,13 @@ function contentsFromMember(
 
   const reportUrl = name.replace(/_template_.*/, '');
   rememberReportWriter(session, reportUrl);
-  const page = [...site.pages.values()].find(({ data }) => `${data.srcUrl}.json` === name);
+  const page = findPageWithText(site, name);
   const isPublished = !!page && !page.data.isDraft;
   return isPublished ? withCorrectAuthor(contents, page.authorId) : contents;
 }
+
+const findPageWithText = (site: Site, file: string) =>
+  [...site.pages.values()].find(({ data }) => `${data.srcUrl}.json` === file);
 
 /** Adds a member’s new pictures to the list of pictures. Members can only remove their own pictures from it. */
 function mergePictureList({ userId }: Session, storedList = '[]', sentList: string): string {
