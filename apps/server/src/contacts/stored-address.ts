@@ -3,7 +3,7 @@ import type { ServerOnly } from '@common/visibility';
 import type { Contact, ContactAddress } from '@common/wire/contacts';
 import type { Session, WithUntrustedIds } from '../handlers';
 import type { Member, World } from '../world';
-import { reportEndedRefusal } from './ended-refusals';
+import { reportNewPermission } from './new-permissions';
 import { directoryOf } from './state';
 
 /** A request to change what the club stores about a member. */
@@ -30,7 +30,7 @@ export function storeAddressFields(session: Session, member: Member, fields: Par
   if (hasNewRefusal) {
     reportHiddenMember(world, member.club, member.userAccountId);
   }
-  reportEndedRefusal(session, member, previousAddress);
+  reportNewPermission(session, member, previousAddress);
 }
 
 /** Tells other areas that a member’s name or photo has to disappear from public pages. */

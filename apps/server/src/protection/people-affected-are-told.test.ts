@@ -584,3 +584,31 @@ it('tells a girl and her mother, once for each sitting, what a webmaster publish
   await save(girl, { title: 'I am staying' });
   await expectEmails([]);
 });
+
+it.each([
+  ['daughter', 'Mei Marsh', ['Harriet Marsh']],
+  ['mother', 'Harriet Marsh', []],
+])(
+  'tells a mother if photos are allowed before she has been asked, unless she does this herself: %s',
+  async (_, answeredBy, expectedReaders) => {
+    const { world, id, ask } = await setUpClub();
+    const child = 'Mei Marsh';
+    const photoQuestion = { type: 'BOOLEAN', medicalData: false, photoPermission: true } as const;
+    const question = Object.assign(questionsOfClub(world, club)[0]!, photoQuestion);
+    const { addressId } = world.membership(club, id(child))!;
+    directoryOf(world).addresses.set(addressId, {});
+
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
+    const newEmails = watchEmails(world);
+    await ask(answeredBy, 'answerRegistrationOption', {
+      registrationOption: { ...question, value: { userAccountId: id(child), booleanValue: true } },
+    });
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    const expectedEmails = expectedReaders.map((name) => ({
+      to: world.personNamed(name).email,
+      text: expect.stringMatching(/^Mei Marsh has just allowed Saltmarsh/),
+    }));
+    expect(newEmails()).toEqual(expectedEmails);
+  },
+);
