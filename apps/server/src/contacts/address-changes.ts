@@ -10,7 +10,7 @@ import { isMissingId, matchesId } from '../record-access';
 import { isChildsOwnChange } from '../registration/protective-answers';
 import type { Member } from '../world';
 import { allowedChanges } from '../writing';
-import { announceAdministrator } from './administrator-letters';
+import { announceChangedRights } from './administrator-letters';
 import { isLastAdministrator } from './administrators';
 import { isOfficer, member as openMember } from './record-access';
 import type { MemberView } from './records';
@@ -51,7 +51,7 @@ export function changeAddress(
   applyDecision(change, decision);
   storeAddressFields(session, member, allowedFields);
   copyPaymentRights(change);
-  announceAdministrator(session, contact, {
+  announceChangedRights(session, contact, {
     ...contact,
     address: { ...contact.address, ...allowedFields },
   });

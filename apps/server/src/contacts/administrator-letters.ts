@@ -1,8 +1,8 @@
 import { fullName, isWaiting } from '@common/members';
-import { canSetUpClub } from '@common/rights';
+import { canSetUpClub, isOfficer } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import type { Session } from '../handlers';
-import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName } from '../letters';
+import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, sendLetter } from '../letters';
 import { administratorIdsOf } from './administrators';
 
 interface AdministratorLetter extends RecipientDetails {
@@ -53,14 +53,48 @@ const administratorLetter: LetterTemplate<AdministratorLetter> = {
   },
 };
 
+const contactEmailLetter: LetterTemplate<RecipientDetails & { person: string }> = {
+  en: ({ name, club, person }) => ({
+    subject: `${club}: Messages from the website still go to ${person}`,
+    text: [
+      `Hello ${name},`,
+      `${person} no longer has an office at ${club}, but still gets what visitors write to the club on its website.`,
+      'If somebody else should get them now, please change “Contact emails” in the site settings.',
+    ].join('\n\n'),
+  }),
+  es: ({ name, club, person }) => ({
+    subject: `${club}: Los mensajes de la web siguen llegando a ${person}`,
+    text: [
+      `Hola, ${name}:`,
+      `${person} ya no tiene ningún cargo en ${club}, pero sigue recibiendo los mensajes que se envían al club desde la web.`,
+      'Si ahora debe recibirlos otra persona, cámbialo en «Correos de contacto», en los ajustes de la web.',
+    ].join('\n\n'),
+  }),
+};
+
 type RightsHolder = Pick<Contact, 'userAccountId' | 'voucherAdministrator' | 'address'>;
 
 /**
- * Tells all administrators, and the person themselves, if somebody gets all rights in the club or loses them. Otherwise,
- * one administrator could lock out the others one by one, and nobody would notice. If the person leaves the club, call
- * this before, while the club can still write to them.
+ * Tells the administrators about a change of somebody’s rights that they have to know. If the person leaves the club,
+ * call this before, while the club can still write to them.
  */
-export function announceAdministrator(
+export function announceChangedRights(
+  session: Session,
+  before: RightsHolder,
+  after: RightsHolder | undefined,
+): void {
+  announceAdministrator(session, before, after);
+  const hasLostOffice = !!after && isOfficer(before) && !isOfficer(after);
+  if (hasLostOffice) {
+    remindOfContactEmails(session, before.userAccountId);
+  }
+}
+
+/**
+ * Tells all administrators, and the person themselves, if somebody gets all rights in the club or loses them. Otherwise,
+ * one administrator could lock out the others one by one, and nobody would notice.
+ */
+function announceAdministrator(
   session: Session,
   before: RightsHolder,
   after: RightsHolder | undefined,
@@ -88,4 +122,20 @@ export function announceAdministrator(
       isByReader: reader.id === actingUserId,
     });
   }
+}
+
+/**
+ * Reminds the administrators if a former officer still gets what visitors of the website write to the club. Visitors may
+ * write about their children, for example to the welfare officer.
+ */
+function remindOfContactEmails({ world, club, clubRecord }: Session, formerOfficerId: number): void {
+  const formerOfficer = world.personIn(club, formerOfficerId);
+  const email = formerOfficer?.email.trim().toLowerCase();
+  const contactEmails = Object.values(clubRecord.sitesData?.clubEmail ?? {}).flat();
+  const getsMessages = contactEmails.some((address) => address.trim().toLowerCase() === email);
+  if (!email || !getsMessages) return;
+
+  const person = safeName(fullName(formerOfficer ?? {}));
+  const otherAdministratorIds = administratorIdsOf({ world, club }).filter((id) => id !== formerOfficerId);
+  sendLetter({ world, club, userId: 0 }, otherAdministratorIds, contactEmailLetter, { person });
 }

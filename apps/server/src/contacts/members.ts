@@ -17,7 +17,7 @@ import { copyAnswers } from '../registration/questions';
 import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
-import { announceAdministrator } from './administrator-letters';
+import { announceChangedRights } from './administrator-letters';
 import { isLastAdministrator } from './administrators';
 import { enterPerson } from './entering-people';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
@@ -185,7 +185,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const view = new MemberView(session);
     const contact = view.contacts.contactOf(member);
     const isDeclinedByRemoval = isWaiting(contact) && !contact.address.waitingData?.declinedById;
-    announceAdministrator(session, contact, undefined);
+    announceChangedRights(session, contact, undefined);
     const deletedContact = view.show(removeFromClub(session, contact));
     if (isDeclinedByRemoval) {
       withdrawPaymentRequests(userAccountId, session);
@@ -242,7 +242,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const { contacts } = new MemberView(session);
     const contactBefore = contacts.contactOf(member);
     Object.assign(member, { isAdministrator: willBeAdministrator, edited: Date.now() });
-    announceAdministrator(session, contactBefore, contacts.contactOf(member));
+    announceChangedRights(session, contactBefore, contacts.contactOf(member));
     pushMember(session, 'activateUser', member, [userAccountId]);
     return { contact: new MemberView(session).member(member) };
   },

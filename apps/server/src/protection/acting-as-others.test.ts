@@ -233,6 +233,17 @@ it('sends messages from the website to the administrators if only former members
     return world.outbox.letters.slice(before).map(({ to }) => to.toLowerCase());
   };
   expect(readersOfMessage()).toEqual([email.toLowerCase()]);
+
+  // If she only loses her office, the club has to decide who gets them now.
+  await ask(founder, 'clubAdmin', { targetUserAccountId: id(officer), action: 'remove' });
+  const updateFields = { address: { clubAccesses: { access: {} }, isWebmaster: false } };
+  await ask(founder, 'updateProfile', { targetUserAccountId: id(officer), updateFields });
+  const reminders = world.outbox.letters.filter(({ text }) =>
+    text.includes(`${officer} no longer has an office`),
+  );
+  expect(reminders.map(({ to }) => to)).toEqual([world.accounts.get(id(founder))!.email]);
+  expect(readersOfMessage()).toEqual([email.toLowerCase()]);
+
   await ask(founder, 'deleteContact', { targetUserAccountId: id(officer) });
   expect(readersOfMessage()).toEqual([world.accounts.get(id(founder))!.email.toLowerCase()]);
 });
