@@ -81,7 +81,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
   unLabelUser: ({ addressLabelId }, session) => {
     const { holder: member, role } = placeOnTeam(session, addressLabelId, 'leave');
-    const reportLostTeam = prepareNewsOfLostTeam(session, member, role.teamId);
+    const reportLostTeam = prepareNewsOfLostTeam(session, member, role);
     removeFromTeam(session.world, member, role);
     reportLostTeam();
     pushTeamChange(session, member, role.teamId);

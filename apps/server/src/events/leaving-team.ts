@@ -3,7 +3,7 @@ import { areaState } from '../area-state';
 import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
-import type { Member, World } from '../world';
+import type { Member, TeamRole, World } from '../world';
 import { removeFromEventChat } from './event-chats';
 import { notifyDroppedPlayers, notifyOfLostPlayers, removeEventQuestions } from './reminders';
 import {
@@ -54,20 +54,17 @@ export function removeFromFutureEvents(
  */
 function findNextExpectedEvent(
   { world, club }: Session,
-  { userAccountId, roles }: Member,
+  { userAccountId }: Member,
   leftTeamIds: readonly number[],
+  isMoved = false,
 ): StoredEvent | undefined {
   const calendar = calendarOf(world, club);
-  const hasOtherTeam = roles.some(
-    ({ teamId, isPlayer }) =>
-      isPlayer && !leftTeamIds.includes(teamId) && world.teams.get(teamId)?.kind === 'team',
-  );
   const isExpectedAt = (event: StoredEvent) => {
     const invitee = calendar.inviteesOf(event).get(userAccountId);
     if (!invitee || !calendar.isVisibleToInvitees(event) || isCancelled(event)) return false;
 
     const mayCome = invitee.responseType !== 'No' && calendar.isAskedForAnswer(event, invitee);
-    return invitee.responseType === 'Yes' || (mayCome && !hasOtherTeam);
+    return invitee.responseType === 'Yes' || (mayCome && !isMoved);
   };
   const [nextEvent] = leftTeamIds
     .flatMap((teamId) => calendar.futureEventsOfTeam(teamId))
@@ -80,10 +77,17 @@ function findNextExpectedEvent(
  * Returns a function that tells a member who has left a team if they are no longer invited to its next event. One message
  * is enough for the family to notice. If they were selected for the event, they get another message about it.
  */
-export function prepareNewsOfLostTeam(session: Session, member: Member, teamId: number): () => void {
+export function prepareNewsOfLostTeam(session: Session, member: Member, leftRole: TeamRole): () => void {
   const view = new EventView(session);
-  const { userAccountId } = member;
-  const nextEvent = findNextExpectedEvent(session, member, [teamId]);
+  const { userAccountId, roles } = member;
+  // A coach who is dismissed may still play in another team.
+  const isMoved = roles.some(
+    ({ teamId, isPlayer }) =>
+      teamId !== leftRole.teamId &&
+      isPlayer === leftRole.isPlayer &&
+      session.world.teams.get(teamId)?.kind === 'team',
+  );
+  const nextEvent = findNextExpectedEvent(session, member, [leftRole.teamId], isMoved);
   const invitee = nextEvent && view.calendar.inviteesOf(nextEvent).get(userAccountId);
   const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(invitee);
   return () => {
