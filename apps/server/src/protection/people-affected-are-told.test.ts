@@ -328,7 +328,7 @@ it('doesn’t report what any member can do: a treasurer cancels his own order, 
   const [child, mother] = ['Sami Haddad', 'Noor Haddad'];
   world.membership(club, id(child))!.namedGuardianIds = [id(mother), id(coach)];
   const [order] = await charge(await findProduct('Club hoodie'), treasurer);
-  const [matchFee] = await charge(await findProduct('Match fee'), child, { by: coach });
+  const [matchFee] = await charge(await findProduct('Match fee'), child, { by: treasurer });
   const [membership] = await charge(await findProduct('Junior membership'), child, { by: treasurer });
   const newEmails = watchEmails(world);
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: order!.stripeInvoiceId });

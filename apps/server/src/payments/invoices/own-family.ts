@@ -19,6 +19,9 @@ interface InvoiceChange {
 
 type ChangeKind = OwnFamilyChange['kind'];
 
+/** Managers decide about match fees and fines, and take them at every match, also from their own children. */
+const FEES_OF_MANAGERS: number[] = [ProductType.MatchFee, ProductType.Fine];
+
 const KINDS_OF_MANUAL_PAYMENTS: ChangeKind[] = ['CASH', 'POS', 'BACS'];
 
 /**
@@ -86,9 +89,6 @@ function findReportedKind(change: InvoiceChange, session: Session): ChangeKind |
   return isReported ? kind : undefined;
 }
 
-/** Managers decide about their own match fees and fines, so these are never unusual. */
-const FEES_OF_MANAGERS: number[] = [ProductType.MatchFee, ProductType.Fine];
-
 /** Whether the manager of a team has done something for their own family that treasurers wouldn’t notice. */
 function isUnusualForManager(
   kind: ChangeKind | undefined,
@@ -98,9 +98,6 @@ function isUnusualForManager(
   if (!before) return false;
 
   const productType = productTypeOf(before);
-  const isOwnFee = before.creatorId === session.userId && FEES_OF_MANAGERS.includes(productType);
-  if (isOwnFee) return false;
-
   switch (kind) {
     case 'POS':
     case 'BACS':
@@ -110,7 +107,7 @@ function isUnusualForManager(
       return isLeftToTreasurer(session, before);
     case 'reduced':
       // All members can choose a cheaper membership.
-      return productType !== ProductType.Membership;
+      return productType !== ProductType.Membership && !FEES_OF_MANAGERS.includes(productType);
     default:
       return false;
   }
@@ -133,8 +130,11 @@ function findAdvantage({ before, after }: InvoiceChange, session: Session): Chan
   return after.paymentType === 'CREDIT' ? 'waived' : findManualPayment(after);
 }
 
-const findManualPayment = ({ paymentType }: StoredInvoice): ChangeKind | undefined =>
-  KINDS_OF_MANUAL_PAYMENTS.find((kind) => kind === paymentType);
+function findManualPayment(invoice: StoredInvoice): ChangeKind | undefined {
+  if (FEES_OF_MANAGERS.includes(productTypeOf(invoice))) return undefined;
+
+  return KINDS_OF_MANUAL_PAYMENTS.find((kind) => kind === invoice.paymentType);
+}
 
 function findAdvantageOfNewInvoice(invoice: StoredInvoice, session: Session): ChangeKind | undefined {
   if (isCredit(invoice)) {
