@@ -4,12 +4,12 @@ import { ProductType } from '@common/product-type';
 import type { Invoice, InvoiceProduct } from '@common/wire/payments/invoices';
 import { getProductTitle, getSelectedOption } from '../../accounts/data/statements';
 
-export type InvoiceStatus = 'PAID' | 'DUE' | 'REFUNDED' | 'MOVED';
+export type InvoiceStatus = 'PAID' | 'DUE' | 'VOLUNTARY' | 'REFUNDED' | 'MOVED';
 
 /** The content of a printed invoice. */
 export interface InvoiceDocument {
   status: InvoiceStatus;
-  /** When the invoice was paid, refunded or moved, or when it is due. */
+  /** When the invoice was paid, refunded or moved, or when it is due. -1 for a suggested donation. */
   statusTime: number;
   isCredit: boolean;
   lines: InvoiceDocumentLine[];
@@ -66,12 +66,14 @@ export function createInvoiceDocument(invoice: Invoice): InvoiceDocument {
 function documentStatus(invoice: Invoice): InvoiceStatus {
   const isRefunded = invoice.refundedTimestamp > -1;
   if (isRefunded) return invoice.isMoved ? 'MOVED' : 'REFUNDED';
-  return invoice.paidTimestamp > -1 ? 'PAID' : 'DUE';
+  if (invoice.paidTimestamp > -1) return 'PAID';
+  return invoice.isSuggestedDonation ? 'VOLUNTARY' : 'DUE';
 }
 
 function statusTimeOf(invoice: Invoice, status: InvoiceStatus): number {
   if (status === 'PAID') return invoice.paidTimestamp;
   if (status === 'DUE') return invoice.paymentDueTimestamp;
+  if (status === 'VOLUNTARY') return -1;
   return invoice.refundedTimestamp;
 }
 

@@ -79,7 +79,10 @@ export class PayerInvoicesService {
    * list.
    */
   async getPaymentsDueBeforeDeletion(userAccountId: number): Promise<Invoice[] | false> {
-    return this.rights().noPayments ? [] : this.getPaymentsDue(userAccountId);
+    if (this.rights().noPayments) return [];
+
+    const paymentsDue = await this.getPaymentsDue(userAccountId);
+    return paymentsDue && paymentsDue.filter((invoice) => !invoice.isSuggestedDonation);
   }
 
   /** Returns the past payments of members, for some types of products or, with an empty list, for all. */
