@@ -1951,6 +1951,15 @@ it('keeps a match report down after a manager has taken it down, until a manager
   expect(await setDraft(manager, false)).toBe(false);
   await setDraft(player, true);
   expect(await setDraft(player, false)).toBe(false);
+
+  // The writer can restore it with their latest changes after it was deleted, but it stays down.
+  const deleted = { ...report, deleted: Date.now() };
+  report = (await ask('Gwenllian Prys-Abercrombie', 'saveSitesPage', { sitesPage: deleted, before: report }))
+    .sitesPage;
+  const restored = { sitesPage: { ...report, deleted: -1 }, before: report };
+  ({ sitesPage: report } = await ask(player, 'saveSitesPage', restored));
+  expect(report).toMatchObject({ deleted: -1, data: { isDraft: true } });
+  await expect(setDraft(player, false)).rejects.toThrow('taken down');
 });
 
 it.each([

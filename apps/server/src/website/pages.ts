@@ -249,7 +249,8 @@ function allowedReportChanges(
     ...storedPage?.data,
     srcUrl,
     tags,
-    isDraft,
+    // If a webmaster has deleted the report meanwhile, the writer restores it as a draft.
+    isDraft: isDraft || (!!storedPage && isDeleted(storedPage)),
     createdTimestamp,
     authorId,
     eventFixtureId: Number(eventFixtureId),
