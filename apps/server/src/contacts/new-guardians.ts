@@ -64,6 +64,30 @@ export function reportNewGuardian(sender: Sender, child: Member, guardianId: num
   }
 }
 
+const lostGuardianLetter: LetterTemplate<{ child: string } & RecipientDetails> = {
+  en: ({ child, club }) => ({
+    subject: `You can no longer act for ${child} in ${club}`,
+    text: `${club} has removed you as a guardian of ${child}. So you no longer see ${child}’s events, chats and payments there. If this isn’t right, please tell the club.`,
+  }),
+  es: ({ child, club }) => ({
+    subject: `Ya no respondes por ${child} en ${club}`,
+    text: `${club} ya no te tiene como responsable de ${child}, así que allí ya no ves sus eventos, sus chats ni sus pagos. Si no es correcto, avisa al club.`,
+  }),
+};
+
+/**
+ * Tells somebody that an administrator has removed them as a child’s guardian. It may be a mistake, or the other parent
+ * may have asked for it, and the child would only disappear from their app.
+ */
+export function reportLostGuardian({ world, club, userId }: Sender, child: Member, guardianId: number): void {
+  const record = world.familyRecordOf(club, child.userAccountId);
+  if (guardianId === userId || !record || !mayNeedGuardian(record)) return;
+
+  const { firstName = '' } = world.personIn(club, child.userAccountId) ?? {};
+  // The letter comes from the club, so it also reaches a parent who has blocked the administrator.
+  sendLetter({ world, club, userId: 0 }, [guardianId], lostGuardianLetter, { child: safeName(firstName) });
+}
+
 interface UnconfirmedGuardianValues {
   guardian: string;
   child: string;

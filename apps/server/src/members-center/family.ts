@@ -3,7 +3,7 @@ import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
 import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { removeFromClub } from '../contacts/leaving-club';
-import { reportNewGuardian } from '../contacts/new-guardians';
+import { reportLostGuardian, reportNewGuardian } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';
 import { removeFormerGuardian } from '../contacts/roles';
@@ -134,6 +134,7 @@ function removeFamilyLink(session: Session, guardianUserId: number, dependant: F
   dependant.namedGuardianIds = otherGuardianIds;
   if (wasGuardian) {
     removeMonthlyPayer(session.world, dependant, guardianUserId);
+    reportLostGuardian(session, dependant, guardianUserId);
   }
   const wasOtherRelative = otherRelativesOf(session, dependant.addressId).delete(guardianUserId);
   return wasOtherRelative || wasGuardian;

@@ -612,3 +612,22 @@ it.each([
     expect(newEmails()).toEqual(expectedEmails);
   },
 );
+
+it('tells a mother that an administrator has removed her as a guardian', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [mother, father, child] = ['Leonie Quigley', 'Rhys Quigley', 'Bilal Quigley'];
+  const newEmails = watchEmails(world);
+  const remove = (name: string) =>
+    ask(administrator, 'deleteUserRelation', { guardianUserId: id(name), dependantUserId: id(child) });
+  await remove(mother);
+  expect(newEmails()).toEqual([
+    {
+      to: world.personNamed(mother).email,
+      text: expect.stringContaining('has removed you as a guardian of Bilal'),
+    },
+  ]);
+  // Guardians of an adult are only people to call in an emergency.
+  Object.assign(world.personNamed(child), { dob: '1/1/1990', email: 'bilal@quigley.example' });
+  await remove(father);
+  expect(newEmails()).toEqual([]);
+});
