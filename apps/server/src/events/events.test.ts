@@ -1590,6 +1590,23 @@ it('tells a mother that an administrator has removed her son from the club befor
   expect(newLetters.map(({ text }) => text)).toEqual([expect.stringContaining('Sami is no longer invited')]);
 });
 
+it('doesn’t tell a former member to stay away from the ball for which she has paid', async () => {
+  const { ask, id, world } = setUp();
+  const buyer = 'Wren Ito';
+  const calendar = calendarOf(world, 'saltmarsh');
+  const ball = calendar.futureEvents.find(({ title }) => title === 'Winter ball')!;
+  for (const event of calendar.futureEvents.filter((other) => other !== ball)) {
+    const invitee = calendar.inviteesOf(event).get(id(buyer));
+    if (invitee) {
+      calendar.inviteesOf(event).set(id(buyer), { ...invitee, responseType: 'No' });
+    }
+  }
+  const sentCount = world.outbox.letters.length;
+  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: id(buyer) });
+  expect(world.outbox.letters.slice(sentCount)).toEqual([]);
+  expect(calendar.inviteesOf(ball).has(id(buyer))).toBe(true);
+});
+
 it.each([
   ['Yes', ['Sami is no longer invited']],
   [null, ['Sami is no longer invited']],

@@ -59,9 +59,11 @@ function findNextExpectedEvent(
   isMoved = false,
 ): StoredEvent | undefined {
   const calendar = calendarOf(world, club);
+  const soldPlaces = soldPlacesByEvent(calendar);
   const isExpectedAt = (event: StoredEvent) => {
     const invitee = calendar.inviteesOf(event).get(userAccountId);
-    if (!invitee || !calendar.isVisibleToInvitees(event) || isCancelled(event)) return false;
+    const staysInvited = !!soldPlaces.get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
+    if (!invitee || staysInvited || !calendar.isVisibleToInvitees(event) || isCancelled(event)) return false;
 
     const mayCome = invitee.responseType !== 'No' && calendar.isAskedForAnswer(event, invitee);
     return invitee.responseType === 'Yes' || (mayCome && !isMoved);

@@ -71,7 +71,7 @@ export const donationRequestLetter: LetterTemplate<PaymentRequest> = {
     const amount = instalmentCount > 1 ? `${total} in ${instalmentCount} instalments` : total;
     const paragraphs = [
       `Hello ${name},`,
-      `Would you like to give ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}?`,
+      `Would you like to give ${amount} for “${title}”${isForReader ? '' : ` on behalf of ${payer}`}?`,
       replacedTitle ? `This replaces “${replacedTitle}”.` : '',
       ...details,
       'This is voluntary. If you’d rather not, you don’t have to do anything.',
@@ -84,7 +84,7 @@ export const donationRequestLetter: LetterTemplate<PaymentRequest> = {
     const amount = instalmentCount > 1 ? `${total} en ${instalmentCount} plazos` : total;
     const paragraphs = [
       `Hola, ${name}:`,
-      `¿Quieres donar ${amount} para «${title}»${isForReader ? '' : `, por ${payer}`}?`,
+      `¿Quieres donar ${amount} para «${title}»${isForReader ? '' : ` en nombre de ${payer}`}?`,
       replacedTitle ? `Sustituye a «${replacedTitle}».` : '',
       ...details,
       'Es voluntario. Si prefieres no hacerlo, no tienes que hacer nada.',
