@@ -141,7 +141,7 @@ export const removedPaymentLetter: LetterTemplate<RemovedPayment> = {
     subject: `${club}: Have you got your ${amount} back?`,
     text: joinParagraphs([
       `Hello ${name},`,
-      `${club} had recorded that you paid ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}. It has now removed this payment, and you don’t have to pay anything.`,
+      `${club} had recorded that you paid ${amount} for “${title}”${isForReader ? '' : `, for ${payer}`}. It has now removed this payment.`,
       'If you did pay, you should have got the money back. If you haven’t, please tell one of the club’s administrators.',
     ]),
   }),
@@ -149,7 +149,7 @@ export const removedPaymentLetter: LetterTemplate<RemovedPayment> = {
     subject: `${club}: ¿Te han devuelto ${amount}?`,
     text: joinParagraphs([
       `Hola, ${name}:`,
-      `En ${club} constaba que habías pagado ${amount} por «${title}»${isForReader ? '' : `, para ${payer}`}. El club ha quitado ese pago y no tienes que pagar nada.`,
+      `En ${club} constaba que habías pagado ${amount} por «${title}»${isForReader ? '' : `, para ${payer}`}. El club ha quitado ese pago.`,
       'Si lo habías pagado, tendrían que haberte devuelto el dinero. Si no es así, avisa a uno de los administradores del club.',
     ]),
   }),
