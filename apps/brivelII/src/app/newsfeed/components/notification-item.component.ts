@@ -39,7 +39,7 @@ export class NotificationItemComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
   private readonly events = inject(EventFixtureService);
-  private readonly language = inject(LanguageService);
+  protected readonly language = inject(LanguageService);
   private readonly money = inject(MoneyService);
   private readonly dateSuffix = inject(DateSuffixPipe);
 

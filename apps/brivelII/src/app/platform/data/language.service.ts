@@ -67,7 +67,9 @@ export class LanguageService {
 
   /** The translated text for a key. Anything that isn't a key is returned unchanged. */
   text(keyOrText: string, values?: Record<string, unknown>): string {
-    const isInDictionary = Object.hasOwn(this.dictionary(), keyOrText);
+    const dictionary = this.dictionary();
+    // A page can be called "events", which is also the name of a whole group of texts.
+    const isInDictionary = Object.hasOwn(dictionary, keyOrText) && typeof dictionary[keyOrText] !== 'object';
     const looksLikeKey = /^\w+(\.[\w-]+)+$/.test(keyOrText);
     if (!isInDictionary && !looksLikeKey) return keyOrText;
 
@@ -114,7 +116,7 @@ export class LanguageService {
   }
 
   /** The texts of the current language by their keys. It is empty until the first texts have loaded. */
-  private dictionary(): object {
+  private dictionary(): Record<string, unknown> {
     return this.translations.getTranslations(this.current()) ?? {};
   }
 

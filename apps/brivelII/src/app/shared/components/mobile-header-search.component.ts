@@ -67,7 +67,7 @@ export class MobileHeaderSearchComponent {
   readonly backClicked = output<true>();
 
   private readonly searchBar = viewChild(IonSearchbar);
-  private readonly language = inject(LanguageService);
+  protected readonly language = inject(LanguageService);
 
   /** The hint in the search bar, with the page's heading in bold. */
   protected readonly placeHolderHtml = computed(() => {

@@ -3,6 +3,7 @@ import { toObservable, toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { EventFixtureService } from '@app/events/data/event-fixture.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { fullName } from '@common/members';
@@ -21,12 +22,12 @@ import { UnpublishedComponent } from './unpublished.component';
         @if (shown.icon) {
           <ion-icon [name]="shown.icon" aria-hidden="true" />
         }
-        <span class="clip">{{ shown.name | translate }}</span>
+        <span class="clip">{{ shown.name }}</span>
         <app-unpublished photo [contact]="member()" />
         @if (!fixed()) {
           <button
             type="button"
-            [attr.aria-label]="'mediaTags.remove' | translate: { name: shown.name | translate }"
+            [attr.aria-label]="'mediaTags.remove' | translate: { name: shown.name }"
             (click)="remove.emit()"
           >
             <ion-icon name="close" />
@@ -55,6 +56,7 @@ import { UnpublishedComponent } from './unpublished.component';
 export class ResourceTagComponent {
   private readonly addressBook = inject(AddressBookService);
   private readonly events = inject(EventFixtureService);
+  private readonly language = inject(LanguageService);
   private readonly members = toSignal(this.addressBook.viewAddressBook);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
 
@@ -98,6 +100,6 @@ export class ResourceTagComponent {
       const name = tag.title || this.eventTitle();
       return name ? { icon: 'calendar-outline', name } : undefined;
     }
-    return tag.label ? { icon: '', name: `mediaTags.kinds.${tag.targetId}` } : undefined;
+    return tag.label ? { icon: '', name: this.language.text(`mediaTags.kinds.${tag.targetId}`) } : undefined;
   });
 }

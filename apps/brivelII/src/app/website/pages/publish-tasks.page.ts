@@ -9,6 +9,7 @@ import {
   viewChild,
 } from '@angular/core';
 import { takeUntilDestroyed, toObservable, toSignal } from '@angular/core/rxjs-interop';
+import { LanguageService } from '@app/platform/data/language.service';
 import { NetworkService } from '@app/platform/data/network.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
@@ -50,7 +51,7 @@ import type { PublishTask } from '../data/publish-routes';
         @for (task of tasks(); track $index) {
           <ion-item>
             <ion-label>
-              {{ task.taskTitle | translate: { name: task.name } }}
+              {{ language.text(task.taskTitle, { name: task.name }) }}
               @if (task.reason) {
                 @for (why of splitReasons(task.reason); track $index) {
                   <p>{{ why.name }}{{ why.text | translate }}</p>
@@ -120,6 +121,7 @@ import type { PublishTask } from '../data/publish-routes';
   `,
 })
 export class PublishTaskModalComponent extends ModalScreen<void> {
+  protected readonly language = inject(LanguageService);
   private readonly element = inject<ElementRef<HTMLElement>>(ElementRef).nativeElement;
 
   readonly taskBehaviourSubject = input.required<BehaviorSubject<PublishTask[]>>();

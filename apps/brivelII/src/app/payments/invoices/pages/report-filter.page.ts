@@ -1,4 +1,5 @@
-import { Component, computed, input, linkedSignal, signal } from '@angular/core';
+import { Component, computed, inject, input, linkedSignal, signal } from '@angular/core';
+import { LanguageService } from '@app/platform/data/language.service';
 import '@app/shared/icons';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
@@ -26,7 +27,7 @@ import type { ReportChoice } from '../invoices.screens';
         @for (entry of entries(); track entry.id) {
           @let isChosen = selectedIds().includes(entry.id);
           <ion-item button [detail]="false" [attr.aria-pressed]="isChosen" (click)="toggleEntry(entry.id)">
-            <ion-label>{{ entry.name | translate }}</ion-label>
+            <ion-label>{{ entry.name }}</ion-label>
             @if (isChosen) {
               <ion-icon slot="end" name="checkmark" aria-hidden="true" />
             }
@@ -37,6 +38,8 @@ import type { ReportChoice } from '../invoices.screens';
   `,
 })
 export class ReportFilterPage extends ModalScreen<void> {
+  private readonly language = inject(LanguageService);
+
   readonly types = input.required<ProductTypeRecord[]>();
   readonly products = input.required<Product[]>();
   readonly initialChoice = input.required<ReportChoice>();
@@ -51,7 +54,7 @@ export class ReportFilterPage extends ModalScreen<void> {
     }
     return this.types().map(({ stripeProductTypeId, key }) => ({
       id: stripeProductTypeId,
-      name: `paymentCentre.kinds.${key}`,
+      name: this.language.text(`paymentCentre.kinds.${key}`),
     }));
   });
 

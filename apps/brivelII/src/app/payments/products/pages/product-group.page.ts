@@ -3,6 +3,7 @@ import { toSignal } from '@angular/core/rxjs-interop';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { ManageService } from '@app/home/data/manage.service';
 import { AutoPayService } from '@app/payments/accounts/data/auto-pay.service';
+import { LanguageService } from '@app/platform/data/language.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { ClubService } from '@app/session/data/club.service';
 import { RightsService } from '@app/session/data/rights.service';
@@ -66,11 +67,7 @@ const emptyPageData = {
       />
     } @else {
       <ion-header>
-        <app-standard-header
-          [backButton]="true"
-          [title]="title() | translate"
-          [defaultHref]="getProductsUrl()"
-        >
+        <app-standard-header [backButton]="true" [title]="title()" [defaultHref]="getProductsUrl()">
           <ion-button
             fill="clear"
             [attr.aria-label]="'clubProducts.more' | translate"
@@ -131,6 +128,7 @@ export class ProductGroupPageComponent {
   private readonly clubs = inject(ClubService);
   private readonly products = inject(ClubProductsService);
   private readonly labels = toSignal(inject(ContactLabelService).allContactLabels);
+  private readonly language = inject(LanguageService);
   private readonly manage = inject(ManageService);
   private readonly menu = inject(SeasonMenuService);
   private readonly modals = inject(ModalService);
@@ -149,7 +147,9 @@ export class ProductGroupPageComponent {
   protected readonly productGroup = computed(() =>
     this.pageData().groups.find((group) => this.isOpenGroup(group)),
   );
-  protected readonly title = computed(() => this.productGroup()?.heading ?? 'productGroup.title');
+  protected readonly title = computed(
+    () => this.productGroup()?.heading ?? this.language.text('productGroup.title'),
+  );
   protected readonly linkedProducts = computed(() => {
     const links = this.productGroup()?.linkedProducts ?? [];
     return links.flatMap(({ stripeProductId, groupDisplayName }) => {
