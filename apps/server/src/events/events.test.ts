@@ -1056,6 +1056,7 @@ it.each([
 
 it.each([
   ['Yes', ['Sami is no longer invited']],
+  [null, ['Sami is no longer invited']],
   ['No', []],
 ] as const)(
   'tells a family that a coach has removed their child from an event, unless the answer was “No”: %s',

@@ -308,10 +308,19 @@ function isNewsForFamily(
   return (hasChanged || isDeclinedByOther) && isUpcoming(event);
 }
 
-/** Whether somebody who is removed from an event probably wanted to come, and so has to know about it. */
+/**
+ * Whether somebody who is removed from an event probably wanted to come, and so has to know about it. Many families never
+ * answer, but come to every training of their team.
+ */
 function isExpectedToCome({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
-  const hasAnswered = ['Yes', 'Maybe'].includes(invitee.responseType ?? '');
-  if (hasAnswered || isSelected(invitee)) return true;
+  const { responseType, roleInTeam } = invitee;
+  const hasAnswered = ['Yes', 'Maybe'].includes(responseType ?? '');
+  const comesWithoutAnswer =
+    event.eventType === 'Training' &&
+    responseType !== 'No' &&
+    roleInTeam !== 'Guest' &&
+    calendar.isAskedForAnswer(event, invitee);
+  if (hasAnswered || comesWithoutAnswer || isSelected(invitee)) return true;
 
   const paidAt = soldPlacesByEvent(calendar)
     .get(event.eventFixtureId)
