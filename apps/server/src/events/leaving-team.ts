@@ -65,8 +65,11 @@ function findNextExpectedEvent(
     const staysInvited = !!soldPlaces.get(event.eventFixtureId)?.paymentTimes.get(userAccountId);
     if (!invitee || staysInvited || !calendar.isVisibleToInvitees(event) || isCancelled(event)) return false;
 
-    const mayCome = invitee.responseType !== 'No' && calendar.isAskedForAnswer(event, invitee);
-    return invitee.responseType === 'Yes' || (mayCome && !isMoved);
+    const comesWithoutAnswer =
+      event.eventType !== 'Social' &&
+      invitee.responseType !== 'No' &&
+      calendar.isAskedForAnswer(event, invitee);
+    return invitee.responseType === 'Yes' || (comesWithoutAnswer && !isMoved);
   };
   const [nextEvent] = leftTeamIds
     .flatMap((teamId) => calendar.futureEventsOfTeam(teamId))
@@ -105,11 +108,16 @@ export function prepareNewsOfLostTeam(session: Session, member: Member, leftRole
  * event. Their guardians would otherwise only notice that the child isn’t in the app any more.
  */
 export function reportLostClub(session: Session, member: Member): void {
-  const teamIds = member.roles.map(({ teamId }) => teamId);
+  const view = new EventView(session);
+  const { userAccountId, roles } = member;
+  const teamIds = roles.map(({ teamId }) => teamId);
   const nextEvent = findNextExpectedEvent(session, member, teamIds);
-  if (nextEvent) {
-    const userIds = [member.userAccountId];
-    sendEventNews(new EventView(session), session, nextEvent, 'withdrawn', { userIds });
+  if (!nextEvent) return;
+
+  // People who have paid for an event can still come.
+  const soldPlaces = soldPlacesByEvent(view.calendar).get(nextEvent.eventFixtureId);
+  if (!soldPlaces?.paymentTimes.get(userAccountId)) {
+    sendEventNews(view, session, nextEvent, 'withdrawn', { userIds: [userAccountId] });
   }
 }
 
