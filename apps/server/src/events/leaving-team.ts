@@ -108,16 +108,11 @@ export function prepareNewsOfLostTeam(session: Session, member: Member, leftRole
  * event. Their guardians would otherwise only notice that the child isn’t in the app any more.
  */
 export function reportLostClub(session: Session, member: Member): void {
-  const view = new EventView(session);
-  const { userAccountId, roles } = member;
-  const teamIds = roles.map(({ teamId }) => teamId);
+  const teamIds = member.roles.map(({ teamId }) => teamId);
   const nextEvent = findNextExpectedEvent(session, member, teamIds);
-  if (!nextEvent) return;
-
-  // People who have paid for an event can still come.
-  const soldPlaces = soldPlacesByEvent(view.calendar).get(nextEvent.eventFixtureId);
-  if (!soldPlaces?.paymentTimes.get(userAccountId)) {
-    sendEventNews(view, session, nextEvent, 'withdrawn', { userIds: [userAccountId] });
+  if (nextEvent) {
+    const userIds = [member.userAccountId];
+    sendEventNews(new EventView(session), session, nextEvent, 'withdrawn', { userIds });
   }
 }
 
