@@ -81,7 +81,8 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
   unLabelUser: ({ addressLabelId }, session) => {
     const { holder: member, role } = placeOnTeam(session, addressLabelId, 'leave');
-    const reportLostTeam = prepareNewsOfLostTeam(session, member, role);
+    const isMoved = hasSimilarRole(session, member, role);
+    const reportLostTeam = prepareNewsOfLostTeam(session, member, role, isMoved);
     removeFromTeam(session.world, member, role);
     reportLostTeam();
     pushTeamChange(session, member, role.teamId);
@@ -112,6 +113,18 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     };
   },
 };
+
+/**
+ * Whether a member also plays in another team, or also coaches one. Then they were probably moved there. A coach who is
+ * dismissed may still play in another team.
+ */
+const hasSimilarRole = ({ world }: Session, { roles }: Member, { teamId, isPlayer }: TeamRole): boolean =>
+  roles.some(
+    (other) =>
+      other.teamId !== teamId &&
+      other.isPlayer === isPlayer &&
+      world.teams.get(other.teamId)?.kind === 'team',
+  );
 
 /**
  * Finds the requested role by its id, or by its name if the person has typed a new one. Returns undefined if the role

@@ -3,7 +3,7 @@ import { websiteName } from '@common/site-pages';
 import { runLater } from '../background';
 import { chatsOf } from '../chats/state';
 import { inviteToFutureEvents } from '../events/joining-team';
-import { removeFromFutureEvents } from '../events/leaving-team';
+import { prepareNewsOfLostTeam, removeFromFutureEvents } from '../events/leaving-team';
 import { refuseUnless, type Session } from '../handlers';
 import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
@@ -91,10 +91,19 @@ export function applyDecision(change: AddressChange, decision: WaitingRoomDecisi
   }
 }
 
-function putBackIntoWaitingRoom({ world, club }: Session, member: Member): void {
+function putBackIntoWaitingRoom(session: Session, member: Member): void {
+  const { world, club } = session;
+  // An administrator may only be correcting a slip. Then the family doesn’t know yet that it was accepted.
+  const onlyIfAccepted = true;
+  const newsOfTeams = member.roles.map((role) =>
+    prepareNewsOfLostTeam(session, member, role, onlyIfAccepted),
+  );
   member.waiting = { since: Date.now(), teamId: member.roles[0]?.teamId ?? 0, message: '' };
   for (const { teamId } of member.roles) {
     removeFromFutureEvents(world, club, [member], teamId);
+  }
+  for (const reportLostTeam of newsOfTeams) {
+    reportLostTeam();
   }
   reportHiddenMember(world, club, member.userAccountId);
 }

@@ -1583,13 +1583,28 @@ it('tells a parent that a selected child who has left the team no longer plays',
   ]);
 });
 
-it('tells a mother that an administrator has removed her son from the club before his next event', async () => {
-  const { ask, id, world } = setUp();
-  const sentCount = world.outbox.letters.length;
-  await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: id(son) });
-  const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
-  expect(newLetters.map(({ text }) => text)).toEqual([expect.stringContaining('Sami is no longer invited')]);
-});
+it.each([
+  ['removed her son from the club', 'deleteContact', {}],
+  [
+    'put her son back into the waiting room',
+    'updateProfile',
+    { updateFields: { address: { acceptedById: 0, waitingData: { registered: 1 } } } },
+  ],
+] as const)(
+  'tells a mother before her son’s next training that an administrator has %s',
+  async (_, method, fields) => {
+    const { ask, id, next, world } = setUp();
+    const training = next('Under 12 Otters', 'Training');
+    await ask(player, 'respondToEvent', answer(training, id(son)));
+    const sentCount = world.outbox.letters.length;
+    const request = completeRequest(method, { targetUserAccountId: id(son), ...fields });
+    await ask('Gwenllian Prys-Abercrombie', method, request as never);
+    const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
+    expect(newLetters.map(({ text }) => text)).toEqual([
+      expect.stringContaining('Sami is no longer invited'),
+    ]);
+  },
+);
 
 it('doesn’t tell a former member to stay away from the ball for which she has paid', async () => {
   const { ask, id, world } = setUp();

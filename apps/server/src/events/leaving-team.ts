@@ -50,13 +50,13 @@ export function removeFromFutureEvents(
 
 /**
  * The next event of these teams to which a member probably wants to come. Many families never answer, but come to every
- * training. So this also counts if they haven’t said “No”, unless the member was only moved to another team.
+ * training. So unless `onlyIfAccepted` is set, this also counts if they haven’t said “No”.
  */
 function findNextExpectedEvent(
   { world, club }: Session,
   { userAccountId }: Member,
   leftTeamIds: readonly number[],
-  isMoved = false,
+  onlyIfAccepted = false,
 ): StoredEvent | undefined {
   const calendar = calendarOf(world, club);
   const soldPlaces = soldPlacesByEvent(calendar);
@@ -69,7 +69,7 @@ function findNextExpectedEvent(
       event.eventType !== 'Social' &&
       invitee.responseType !== 'No' &&
       calendar.isAskedForAnswer(event, invitee);
-    return invitee.responseType === 'Yes' || (comesWithoutAnswer && !isMoved);
+    return invitee.responseType === 'Yes' || (comesWithoutAnswer && !onlyIfAccepted);
   };
   const [nextEvent] = leftTeamIds
     .flatMap((teamId) => calendar.futureEventsOfTeam(teamId))
@@ -82,17 +82,15 @@ function findNextExpectedEvent(
  * Returns a function that tells a member who has left a team if they are no longer invited to its next event. One message
  * is enough for the family to notice. If they were selected for the event, they get another message about it.
  */
-export function prepareNewsOfLostTeam(session: Session, member: Member, leftRole: TeamRole): () => void {
+export function prepareNewsOfLostTeam(
+  session: Session,
+  member: Member,
+  { teamId }: TeamRole,
+  onlyIfAccepted = false,
+): () => void {
   const view = new EventView(session);
-  const { userAccountId, roles } = member;
-  // A coach who is dismissed may still play in another team.
-  const isMoved = roles.some(
-    ({ teamId, isPlayer }) =>
-      teamId !== leftRole.teamId &&
-      isPlayer === leftRole.isPlayer &&
-      session.world.teams.get(teamId)?.kind === 'team',
-  );
-  const nextEvent = findNextExpectedEvent(session, member, [leftRole.teamId], isMoved);
+  const { userAccountId } = member;
+  const nextEvent = findNextExpectedEvent(session, member, [teamId], onlyIfAccepted);
   const invitee = nextEvent && view.calendar.inviteesOf(nextEvent).get(userAccountId);
   const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(invitee);
   return () => {
