@@ -572,22 +572,21 @@ export class Chats {
    * it, to the club’s administrators, and to guardians who read along with a child. Otherwise, somebody could delete a
    * message as soon as the child has read it. If a manager has deleted it, its writer and the writer’s guardians can
    * still read it, too. So can somebody who reported the conversation before, because they have to show it to the club.
-   * If a child has taken back a photo that somebody had passed on, the writer and the readers’ guardians can’t see it.
+   * If a child has taken back a photo that somebody had passed on, only the administrators and the writer’s guardians can
+   * still see it.
    */
   showMessage(chat: Chat, storedMessage: StoredMessage, userId: number): ConversationMessage {
     const message = sendableMessage(storedMessage);
     const isAdministrator = () => !!this.world.membership(chat.club, userId)?.isAdministrator;
+    const isTakenBack = this.takenBackIds.has(message.conversationMessageId);
     const isReadingAlong = () =>
-      hasChosenMembers(chat) &&
-      !this.takenBackIds.has(message.conversationMessageId) &&
-      this.guardians.hasChildWhoReceived(chat, message, userId);
+      hasChosenMembers(chat) && this.guardians.hasChildWhoReceived(chat, message, userId);
     const canReadText =
       !isDeletedMessage(message) ||
       message.deletorId === userId ||
       this.hasLostMessage(chat, message, userId) ||
-      wasDeletedAfterReport(chat, message, userId) ||
       isAdministrator() ||
-      isReadingAlong();
+      (!isTakenBack && (wasDeletedAfterReport(chat, message, userId) || isReadingAlong()));
     if (!canReadText) return { ...message, message: '', attachments: [], resourceTags: [] };
 
     const readableMessage = isDeletedMessage(message) ? this.withFiles(message) : message;

@@ -126,6 +126,8 @@ it('also takes a child’s photo out of the chats to which somebody has passed i
   };
   expect(await readers()).toHaveLength(4);
 
+  // Who reports a chat can still read what is deleted later, but not this photo.
+  await ask('Giorgos Douglas', 'reportConversation', { ...forward, description: 'This is mean' });
   await ask('Dafne Davies', 'deleteMessage', message);
   // The boy’s mother can still see what he has done.
   expect(await readers()).toEqual(['Ade Abara']);
