@@ -201,7 +201,7 @@ test('a treasurer ends the payment plan of somebody who has left the club', asyn
   await page.getByRole('button', { name: 'Show them' }).click();
   const table = page.locator('app-centre-memberships');
   await table.getByRole('searchbox').fill('not in the club');
-  await table.getByRole('button', { name: 'Person 1 (not in the club)' }).click();
+  await table.getByRole('button', { name: 'Kemi Bianchi (not in the club)' }).click();
   await page.getByRole('button', { name: 'End the payment plan' }).click();
   await page.getByRole('button', { name: 'End the plan', exact: true }).click();
   await expect(page.locator('app-payment-details')).toHaveCount(0);

@@ -271,16 +271,19 @@ export const createFormerMember = (
   lastEditedTimestamp: -1,
 });
 
-/** The rows for the invoices of former members. The club no longer has their names, so they are numbered. */
+/**
+ * The rows for the invoices of former members. `createName` gets their id, and a number for people whose name the club
+ * no longer has.
+ */
 export function formerMemberRows(
   memberInvoices: ReadonlyMap<number, Invoice[]>,
   isMember: (userAccountId: number) => boolean,
-  createName: (memberNumber: number) => Pick<Contact, 'firstName' | 'lastName'>,
+  createName: (userAccountId: number, memberNumber: number) => Pick<Contact, 'firstName' | 'lastName'>,
   options: RowOptions,
 ): MembershipRow[] {
   const formerMemberIds = [...memberInvoices.keys()].filter((userAccountId) => !isMember(userAccountId));
   return formerMemberIds.map((userAccountId, index) => {
-    const formerMember = createFormerMember(userAccountId, createName(index + 1));
+    const formerMember = createFormerMember(userAccountId, createName(userAccountId, index + 1));
     return membershipRow(formerMember, memberInvoices.get(userAccountId) ?? [], options);
   });
 }

@@ -242,10 +242,14 @@ export class MembershipsTableService {
       const member = this.membersById().get(userAccountId);
       return !!member && !isDeletedMember(member);
     };
-    const createName = (memberNumber: number) => ({
-      firstName: this.language.text('paymentCentre.deletedName'),
-      lastName: this.language.text('paymentCentre.deletedMemberNo', { number: memberNumber }),
-    });
+    const createName = (userAccountId: number, memberNumber: number) => {
+      const member = this.membersById().get(userAccountId);
+      const isNameKnown = !!member && !!fullName(member);
+      const { firstName, lastName } = isNameKnown
+        ? member
+        : { firstName: this.language.text('paymentCentre.deletedName'), lastName: memberNumber };
+      return { firstName, lastName: this.language.text('paymentCentre.notInClub', { name: lastName }) };
+    };
     return formerMemberRows(this.invoicesByMember(), isCurrentMember, createName, this.rowOptions());
   });
   /** The former members who are missing from the totals. The page mentions them. */

@@ -207,7 +207,7 @@ export class TeamFeesService {
     const formerMembers = [...formerIds].map((id, index) => {
       const name = {
         firstName: this.language.text('paymentCentre.deletedName'),
-        lastName: this.language.text('paymentCentre.deletedMemberNo', { number: index + 1 }),
+        lastName: this.language.text('paymentCentre.notInClub', { name: index + 1 }),
       };
       // Members who have just left may still be in the address book.
       return this.addressBook.getContactSync(id) ?? createFormerMember(id, name);
