@@ -343,7 +343,9 @@ it('lets a coach fine a guest player in a match, but no other member of another 
   const places = calendar.inviteesOf(match);
   places.set(userAccountId, { ...places.get(id('Sami Haddad'))!, userAccountId });
   const { stripeInvoiceId } = one((await fine()).stripeInvoices);
-  expect(world.outbox.letters.at(-1)?.text).toContain('Boots at home again');
+  const letter = world.outbox.letters.at(-1);
+  expect(letter?.text).toContain('Boots at home again');
+  expect(letter?.text).toContain(`This email is from ${coach}`);
   await expect(fine(id('Bo Li'))).rejects.toThrow('can’t ask');
 
   // The coach has chosen the wrong fine, and replaces it.

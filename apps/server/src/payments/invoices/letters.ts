@@ -1,21 +1,30 @@
 import type { Invoice } from '@common/wire/payments/invoices';
 import { type LetterTemplate, personalLinkNote, type RecipientDetails } from '../../letters';
 
-/** How the reader can pay. Some clubs and products don’t accept payments in the app. */
+/** How the reader can pay, and whom they can ask about it. Some clubs and products don’t accept payments in the app. */
 interface Payable {
   canPayInApp: boolean;
   link: string;
+  /** The full name of the person who asks for the payment. Empty if the app does this by itself. */
+  requestedBy: string;
 }
 
 const paymentInstructions = {
-  en: ({ canPayInApp, link }: Payable) =>
-    canPayInApp
-      ? `Pay here: ${link}`
-      : `Please pay the club directly. You can see the details in the app: ${link}`,
-  es: ({ canPayInApp, link }: Payable) =>
-    canPayInApp
-      ? `Paga aquí: ${link}`
-      : `Págalo directamente al club. Tienes los detalles en la app: ${link}`,
+  en: ({ canPayInApp, link, requestedBy }: Payable) =>
+    joinParagraphs([
+      canPayInApp
+        ? `Pay here: ${link}`
+        : `Please pay the club directly. You can see the details in the app: ${link}`,
+      requestedBy &&
+        `This email is from ${requestedBy}. If you have any questions about it, please ask them.`,
+    ]),
+  es: ({ canPayInApp, link, requestedBy }: Payable) =>
+    joinParagraphs([
+      canPayInApp
+        ? `Paga aquí: ${link}`
+        : `Págalo directamente al club. Tienes los detalles en la app: ${link}`,
+      requestedBy && `Te lo envía ${requestedBy}. Si tienes alguna duda, pregúntale.`,
+    ]),
 };
 
 interface PaymentRequest extends RecipientDetails, Payable {

@@ -13,7 +13,7 @@ import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { isForMember, ledgerOf, type StoredInvoice } from './ledger';
 import { paymentReminderLetter, receiptLetter, registrationFormLetter } from './letters';
 import { canRequestPayment, canSeePayments, findChildrenWhoLeft } from './rights';
-import { invoiceName, paymentsLink } from './telling';
+import { invoiceName, paymentsLink, requesterName } from './telling';
 
 type TemplateMailRequest = WithUntrustedIds<TemplateMail>;
 /** Sends a letter to one person. Returns false if this wasn’t possible. */
@@ -89,6 +89,7 @@ function createPaymentReminder(_: TemplateMailRequest, memberId: number, session
     total: invoices.length > 1 ? total : undefined,
     canPayInApp: invoices.some((invoice) => isPayableInApp(invoice, clubRecord)),
     link: paymentsLink(session),
+    requestedBy: requesterName(session),
   };
   return (recipient) => recipient.send(paymentReminderLetter, reminder);
 }

@@ -47,6 +47,7 @@ export function sendPaymentRequest(
     dueDate: formatter.day(firstInstalment.paymentDueTimestamp),
     canPayInApp: isPayableInApp(firstInstalment, clubRecord),
     link: paymentsLink(session),
+    requestedBy: requesterName(session),
   };
   const stripeInvoice = describeUnpaidInvoice(firstInstalment);
   for (const recipient of recipientsOf(session, [payer.userAccountId])) {
@@ -176,6 +177,10 @@ export function notifyOfAutomaticPayment(
     }
   }
 }
+
+/** The full name of the person who asks for a payment, or an empty text if the app does this by itself. */
+export const requesterName = ({ world, club, userId }: Session): string =>
+  safeName(fullName(world.personIn(club, userId) ?? {}));
 
 /** A link to the reader’s payments in this club. */
 export const paymentsLink = ({ world, club }: Session): string =>
