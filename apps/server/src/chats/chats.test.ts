@@ -280,6 +280,13 @@ it('reports a conversation only to administrators who are not in it', async () =
   expect((await report(parents)).map(({ to }) => to)).toEqual(['wren@club.example']);
   // This complaint may be about the safeguarding officer.
   expect((await report(tour)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
+  // Her husband isn’t in the chat, but she would decide about him.
+  const coach = world.personNamed('Maëlle Kowalczyk').userAccountId;
+  const withCoach = await ask('Noor Haddad', 'createConversation', { ...wish, userAccountIds: [coach] });
+  expect((await report(withCoach.conversationId)).map(({ to }) => to)).toEqual(['wren@club.example']);
+  const theirChild = world.membership('saltmarsh', world.personNamed('Imogen Park').userAccountId)!;
+  theirChild.namedGuardianIds.push(coach, world.personNamed('Wren Ito').userAccountId);
+  expect((await report(withCoach.conversationId)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
   world.personNamed('Wren Ito').lastActive = -1;
   expect((await report(parents)).map(({ to }) => to)).toEqual(['gwenllian@club.example']);
 });

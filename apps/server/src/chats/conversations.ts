@@ -28,6 +28,7 @@ import {
 } from '../letters';
 import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
 import { hasBlocked } from '../protection/blocked-people';
+import { relativeIdsOf } from '../protection/relatives';
 import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
 import type { Member, World } from '../world';
 import { type ChatAccess, openToRead, openToWrite } from './access';
@@ -236,7 +237,7 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     guardians: formatter.list(namesOfGuardiansReadingAlong(session, chat)),
     picture: addressOfGroupPicture(session, chat),
   };
-  const isReceived = findReportReaders(world, chat).some((readers) => {
+  const isReceived = findReportReaders(world, chat, userId).some((readers) => {
     const readerIds = readers.map(({ userAccountId }) => userAccountId);
     return sendLetter(sender, readerIds, reportLetter, report).length > 0;
   });
@@ -260,27 +261,42 @@ function namesOfGuardiansReadingAlong({ world, userId }: Session, { club }: Chat
   return guardianIds.map((id) => safeName(fullName(world.accounts.get(id) ?? {})));
 }
 
+/** Whom a report may be about. The guardians who read along in a one-to-one chat aren’t accused of anything. */
+function accusedMembers(chat: Chat, reporterId: number): ChatMember[] {
+  const members = chat.record.conversationType === 'Standard' ? writersOf(chat) : chat.members;
+  return members.filter(({ userAccountId }) => userAccountId !== reporterId);
+}
+
 /** The title of a group, or the names of the other people if it has none. */
 function titleForReport({ world, userId }: Session, chat: Chat, formatter: LocaleFormatter): string {
   const { conversationType, title } = chat.record;
   const isGroup = conversationType !== 'Standard';
   if (isGroup && title) return title;
 
-  // The guardians who read along in a one-to-one chat aren’t accused of anything.
-  const members = isGroup ? chat.members : writersOf(chat);
-  const otherIds = members.map(({ userAccountId }) => userAccountId).filter((id) => id !== userId);
-  const accounts = otherIds.flatMap((id) => world.accounts.get(id) ?? []);
+  const accounts = accusedMembers(chat, userId).flatMap(
+    ({ userAccountId }) => world.accounts.get(userAccountId) ?? [],
+  );
   return formatter.list(accounts.map((account) => safeName(fullName(account))));
 }
 
 /**
  * The people who can receive a report. The administrators only get it if no safeguarding officer can be reached. Nobody
- * who takes part in the conversation gets the report, because it may be about them.
+ * who takes part in the conversation gets the report, because it may be about them. Nor does the family of the people
+ * who may be accused: a girl may report the welfare officer’s husband.
  */
-function findReportReaders(world: World, chat: Chat): [officers: Member[], administrators: Member[]] {
+function findReportReaders(
+  world: World,
+  chat: Chat,
+  reporterId: number,
+): [officers: Member[], administrators: Member[]] {
+  const accusedIds = accusedMembers(chat, reporterId).map(({ userAccountId }) => userAccountId);
+  const isInvolved = (userId: number) => {
+    const familyIds = relativeIdsOf(world, chat.club, userId);
+    return !!findMember(chat, userId) || accusedIds.some((id) => familyIds.has(id));
+  };
   const administrators = world
     .members(chat.club)
-    .filter(({ isAdministrator, userAccountId }) => isAdministrator && !findMember(chat, userAccountId));
+    .filter(({ isAdministrator, userAccountId }) => isAdministrator && !isInvolved(userAccountId));
   const { addresses } = directoryOf(world);
   const safeguardingOfficers = administrators.filter(
     ({ addressId }) => addresses.get(addressId)?.clubAccesses?.roleRef === 'safeGuarding',

@@ -5,6 +5,7 @@ import { areaState } from '../area-state';
 import { chatsOf } from '../chats/state';
 import type { Session } from '../handlers';
 import { canReach, hasBlocked, hasBlockedAllOthers, type Participants } from '../protection/blocked-people';
+import { relativeIdsOf } from '../protection/relatives';
 import { defineRecordAccess } from '../record-access';
 import type { Member, World } from '../world';
 import { demoFeed } from './demo-feed';
@@ -138,7 +139,7 @@ export const isReported = ({ flaggedAdvertisement, flaggedInappropriate, deletor
 
 /**
  * Whether somebody decides about a reported comment. All administrators do, except for its author and the author’s
- * guardians. They could otherwise find out who has reported it, and show an insult again. If no other administrator has
+ * family. They could otherwise find out who has reported it, and show an insult again. If no other administrator has
  * opened the club yet, they decide about it after all.
  */
 export function canDecideAbout(
@@ -148,9 +149,8 @@ export function canDecideAbout(
 ): boolean {
   if (!isAdministrator || !isReported(comment)) return false;
 
-  const { creatorId } = comment;
-  const authorAndGuardians = [creatorId, ...(world.membership(club, creatorId)?.guardianIds ?? [])];
-  const isOther = (id: number) => !authorAndGuardians.includes(id);
+  const authorsFamily = relativeIdsOf(world, club, comment.creatorId);
+  const isOther = (id: number) => !authorsFamily.has(id);
   const hasOtherAdministrator = world
     .members(club)
     .some(

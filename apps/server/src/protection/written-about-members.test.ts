@@ -52,7 +52,7 @@ it.each<[string, string[], string[]]>([
   expect(!!(await findEmail(coach).catch(() => undefined))).toBe(readers.includes(coach));
 });
 
-it('lets somebody else decide about a comment if it is by an administrator or their child', async () => {
+it('lets somebody else decide about a comment if it is by an administrator or their family', async () => {
   const { world, id, ask } = setUp();
   world.membership(club, id(mother))!.isAdministrator = true;
   const { newsfeedPosts = [] } = await ask(child, 'syncNewsfeed', { syncTimestamp: -1 });
@@ -68,7 +68,9 @@ it('lets somebody else decide about a comment if it is by an administrator or th
     const lists = await Promise.all(names.map((name) => ask(name, 'unviewedNotifications')));
     return names.filter((_, index) => JSON.stringify(lists[index]).includes('"reported"'));
   };
-  for (const author of [child, mother]) {
+  const father = 'Wren Ito';
+  world.membership(club, id(child))!.namedGuardianIds.push(id(father));
+  for (const author of [child, mother, father]) {
     const { comment } = await ask(author, 'postComment', { newsfeedPostId, comment: insult });
     const complaint = { newsfeedPostId, commentId: comment.commentId };
     await ask('Noor Haddad', 'flagCommentInappropriate', complaint);

@@ -5,6 +5,7 @@ import { DAY_MS } from '@common/time';
 import { administratorIdsOf, paymentManagerIdsOf } from '../../contacts/administrators';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
+import { relativeIdsOf } from '../../protection/relatives';
 import { shopOf } from '../products/shop';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
 import { type OwnFamilyChange, ownFamilyLetter } from './letters';
@@ -37,7 +38,7 @@ export function reportChangesForOwnFamily(session: Session): void {
 
   // If an administrator sees the app as another member, this is the administrator.
   const officer = session.forMember(session.actingUserId);
-  const relativeIds = findRelatives(officer);
+  const relativeIds = relativeIdsOf(world, club, officer.userId);
   const isForRelatives = ({ userAccountId, stripeInvoiceItems }: StoredInvoice) => {
     const userIds = [userAccountId, ...stripeInvoiceItems.map((item) => item.userAccountId)];
     // `isInOwnFamily` also finds children who have just been removed from the club.
@@ -63,16 +64,6 @@ function takeChanges(ledger: Ledger, { userId }: Session): InvoiceChange[] {
     const after = ledger.findInvoiceOrDeleted(stripeInvoiceId);
     return after ? [{ before, after }] : [];
   });
-}
-
-/**
- * The ids of the officer’s family: the officer, their children, and everybody else who is a guardian of one of them. So
- * this includes the other parent.
- */
-function findRelatives(officer: Session): Set<number> {
-  const { world, club } = officer;
-  const ownFamily = world.members(club).filter(({ userAccountId }) => officer.canActFor(userAccountId));
-  return new Set(ownFamily.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]));
 }
 
 /** Everybody who manages the club’s money, except for the family. If there is nobody else, the other administrators. */
