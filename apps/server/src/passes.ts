@@ -59,6 +59,8 @@ const personalMethods: Method[] = [
   'savePostItem',
   'publishNewsfeedPost',
   'postComment',
+  'flagCommentAdvertisement',
+  'flagCommentInappropriate',
   'reactToPost',
   'sendNotification',
   'sendDirectMessage',

@@ -337,7 +337,7 @@ function selectGoverningBodyFields(settings: BrivelSettings): BrivelSettings {
 
 /** Changes the settings of an account. Only its owner can see and change the list of blocked people. */
 export function changeSettings(
-  { userId }: Session,
+  { userId, pass }: Session,
   account: Account,
   requestedSettings: BrivelSettings,
   before?: SettingsBefore,
@@ -346,14 +346,14 @@ export function changeSettings(
   const newSettings = before
     ? mergeChanges(before.brivelSettings, requestedSettings, latestSettings)
     : requestedSettings;
-  const isOwnAccount = account.userAccountId === userId;
+  const isOwnAccount = account.userAccountId === userId && !pass;
   if (isOwnAccount) {
     account.brivelSettings = newSettings;
     return newSettings;
   }
 
   const { contactsFilter: blockedPeople } = latestSettings;
-  account.brivelSettings = blockedPeople ? { ...newSettings, contactsFilter: blockedPeople } : newSettings;
+  account.brivelSettings = { ...newSettings, contactsFilter: blockedPeople };
   const settingsWithoutBlockedPeople = requestedSettings;
   return settingsWithoutBlockedPeople;
 }

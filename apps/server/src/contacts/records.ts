@@ -358,12 +358,12 @@ export function filterGuardianships(
   return currentEntries.length ? { [addressBookId]: Object.fromEntries(currentEntries) } : {};
 }
 
-/** Removes the list of people whom a member has blocked. Nobody else may see it. */
-function withoutBlockedPeople(contact: ServerOnly<Contact>): ServerOnly<Contact> {
-  const { brivelSettings } = contact;
-  if (!brivelSettings?.contactsFilter) return contact;
+/** Removes the list of people whom a member has blocked. Nobody else may see it, not even with a link. */
+export function withoutBlockedPeople<Person extends Pick<Contact, 'brivelSettings'>>(person: Person): Person {
+  const { brivelSettings } = person;
+  if (!brivelSettings?.contactsFilter) return person;
 
-  return { ...contact, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
+  return { ...person, brivelSettings: { ...brivelSettings, contactsFilter: undefined } };
 }
 
 /**
@@ -390,6 +390,8 @@ export class MemberView {
   private readonly showOwnDetails: (ownContact: ServerOnly<Contact>) => ServerOnly<Contact>;
   /** Whether the person is still waiting to be accepted into the club. */
   private readonly isWaiting: boolean;
+  /** Whether somebody uses a link to act for the person, such as an administrator. */
+  private readonly usesLink: boolean;
   private readonly labels: Map<number, ContactLabel>;
   private readonly managedLabelIds: Set<number>;
   private readonly familyIds: ReadonlySet<number>;
@@ -405,6 +407,7 @@ export class MemberView {
     const { world, club, member, pass } = session;
     this.contacts = new Contacts(world, club);
     this.isWaiting = !!member.waiting;
+    this.usesLink = !!pass;
     this.showOwnDetails = (ownContact) => withOwnDetails(session, member, ownContact);
     const ownRecord = this.showOwnDetails(this.contacts.contactOf(member));
     const contact = this.withCurrentFamily(ownRecord, session);
@@ -545,9 +548,8 @@ export class MemberView {
   show(contact: ServerOnly<Contact>): Contact {
     const isOwn = contact.userAccountId === this.ownContact.userAccountId;
     const { dependants, guardians } = this.ownContact;
-    const visibleFields = isOwn
-      ? { ...this.showOwnDetails(contact), dependants, guardians }
-      : withoutBlockedPeople(contact);
+    const ownFields = isOwn ? { ...this.showOwnDetails(contact), dependants, guardians } : contact;
+    const visibleFields = isOwn && !this.usesLink ? ownFields : withoutBlockedPeople(ownFields);
     const shownContact = visibleContact(this.visibilityOf(contact), visibleFields);
     if (!this.canSeeActivity(contact)) {
       shownContact.lastActiveTimestamp = 0;

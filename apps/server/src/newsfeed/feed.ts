@@ -172,6 +172,17 @@ export function isLinkPreviewPicture(world: World, address: string): boolean {
 export type Reader = Pick<Member, 'club' | 'userAccountId' | 'isAdministrator'>;
 
 /**
+ * The person who reads the newsfeed. If an administrator sees the app as another member, this is the administrator.
+ * Otherwise, they could read the member’s private discussions, and decide about reports in another one’s name.
+ */
+export function feedReaderOf({ world, club, userId, actingUserId, member }: Session): Reader {
+  if (actingUserId === userId) return member;
+
+  const isAdministrator = !!world.membership(club, actingUserId)?.isAdministrator;
+  return { club, userAccountId: actingUserId, isAdministrator };
+}
+
+/**
  * Whether a member may read a discussion. Everybody who takes part may, unless they have blocked all others. So may
  * administrators if somebody has reported a comment in it.
  */
@@ -245,7 +256,7 @@ const isAuthor = ({ userId }: Session, { post }: FeedEntry) => post.userAccountI
 /** Whether the person can see a post: published posts of the club, and their own drafts. */
 const canSeePost = (session: Session, entry: FeedEntry) =>
   entry.post.addressBookId === session.clubRecord.addressBookId &&
-  isShownTo(session.world, session.member, entry) &&
+  isShownTo(session.world, feedReaderOf(session), entry) &&
   (entry.post.posted > 0 || isAuthor(session, entry));
 
 export const post = defineRecordAccess(

@@ -7,6 +7,7 @@ import {
   canReadDiscussion,
   commentsOf,
   type FeedEntry,
+  feedReaderOf,
   isReported,
   post,
   postFor,
@@ -73,7 +74,7 @@ export const moderation: Handlers<NewsfeedMethods> = {
 
 function refuseUnlessDecider(session: Session, comment: NewsfeedComment): void {
   // Another administrator may have decided a moment ago.
-  const canDecide = !isReported(comment) || canDecideAbout(session.world, session.member, comment);
+  const canDecide = !isReported(comment) || canDecideAbout(session.world, feedReaderOf(session), comment);
   refuseUnless(
     session.isAdministrator && canDecide,
     'Only another administrator can decide about this comment',
@@ -132,7 +133,7 @@ function createModerationHandler(
     const entry = post(session, request.newsfeedPostId, 'report');
     const isRequested = ({ commentId }: NewsfeedComment) => matchesId(request.commentId, commentId);
     const readableDiscussions = entry.discussions?.filter((candidate) =>
-      canReadDiscussion(session.world, session.member, candidate),
+      canReadDiscussion(session.world, feedReaderOf(session), candidate),
     );
     const discussion = readableDiscussions?.find(({ comments }) => comments.some(isRequested));
     const comments = discussion?.comments ?? allComments(entry.post);

@@ -142,6 +142,7 @@ it('doesn’t let an administrator write or give consent in the name of a member
   const attempts = [
     askWithLink(link, 'createNewsfeedPost', {}),
     askWithLink(link, 'postComment', { newsfeedPostId, comment: 'I am leaving this club' }),
+    askWithLink(link, 'flagCommentInappropriate', { newsfeedPostId }),
     askWithLink(link, 'sendNotification', { userAccountIds: [id(child)] }),
     askWithLink(link, 'saveSitesPage', {}),
     askWithLink(link, 'recordConsent', { client: 'Kestro', targetUserAccountId: id(mother) }),
@@ -151,6 +152,33 @@ it('doesn’t let an administrator write or give consent in the name of a member
   for (const attempt of attempts) {
     await expect(attempt).rejects.toThrow('in somebody else’s name');
   }
+});
+
+it('doesn’t show an administrator whom a member has blocked, and what they write in private', async () => {
+  const { world, id, ask, askWithLink, giveRole, createLink } = setUp();
+  await giveRole(officer, fullAdministrator);
+  const blockedPeople = () => world.personNamed(mother).brivelSettings?.contactsFilter?.blockedUserAccountIds;
+  await ask(mother, 'updateBrivelSettings', {
+    brivelSettings: { contactsFilter: { blockedUserAccountIds: [id(officer)] } as never },
+  });
+  const { newsfeedPosts = [] } = await ask(mother, 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const comment = 'She frightens me';
+  await ask(mother, 'postComment', { newsfeedPostId, comment, taggedUserAccountIds: [id('Wren Ito')] });
+
+  const link = await createLink(mother, 'assume');
+  const shown = await Promise.all([
+    askWithLink(link, 'initUser'),
+    askWithLink(link, 'syncAddressBook', { syncTimestamp: -1 }),
+    askWithLink(link, 'syncNewsfeed', { syncTimestamp: -1 }),
+  ]);
+  expect(JSON.stringify(shown)).toContain(mother);
+  expect(JSON.stringify(shown)).not.toContain('blockedUserAccountIds');
+  expect(JSON.stringify(shown)).not.toContain(comment);
+
+  const updateFields = { brivelSettings: { contactsFilter: { blockedUserAccountIds: [] } } };
+  await askWithLink(link, 'updateProfile', { targetUserAccountId: id(mother), updateFields } as never);
+  expect(blockedPeople()).toEqual([id(officer)]);
 });
 
 it('names the person who received a link as the one who has confirmed something with it', async () => {

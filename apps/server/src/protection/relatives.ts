@@ -8,8 +8,5 @@ export function relativeIdsOf(world: World, club: string, userId: number): Reado
   const ownAndChildren = world
     .members(club)
     .filter(({ userAccountId, guardianIds }) => userAccountId === userId || guardianIds.includes(userId));
-  return new Set([
-    userId,
-    ...ownAndChildren.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]),
-  ]);
+  return new Set(ownAndChildren.flatMap(({ userAccountId, guardianIds }) => [userAccountId, ...guardianIds]));
 }
