@@ -26,10 +26,14 @@ it('doesn’t report a post to its author or their family', () => {
     member(child, {}),
     member(other, {}),
   ];
-  const readersOfReport = (userAccountId: number) =>
-    officersForReport({ userAccountId }, members).map((officer) => officer.userAccountId);
+  const readersOfReport = (userAccountId: number, clubMembers = members) =>
+    officersForReport({ userAccountId }, clubMembers).map((officer) => officer.userAccountId);
   expect(readersOfReport(other)).toEqual([welfareOfficer]);
   for (const author of [welfareOfficer, child, father]) {
     expect(readersOfReport(author)).toEqual([administrator]);
   }
+
+  const withOneAdministrator = members.filter(({ userAccountId }) => userAccountId !== administrator);
+  expect(readersOfReport(child, withOneAdministrator)).toEqual([welfareOfficer]);
+  expect(readersOfReport(welfareOfficer, withOneAdministrator)).toEqual([]);
 });

@@ -4,24 +4,24 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 
 /**
  * The officers who decide about a reported post: those responsible for safeguarding, or else all administrators. The
- * post's author and their family are never among them.
+ * post's author is never among them, and the author's family only if the club has no other administrator.
  */
 export function officersForReport(
   post: Pick<NewsfeedPost, 'userAccountId'>,
   members: readonly Contact[],
 ): Contact[] {
-  const author = members.find(({ userAccountId }) => userAccountId === post.userAccountId);
-  const authorsFamily = new Set([post.userAccountId, ...familyIdsOf(author)]);
   const administrators = members.filter(
     (member) =>
-      member.voucherAdministrator &&
-      !isDeletedMember(member) &&
-      !familyIdsOf(member).some((id) => authorsFamily.has(id)),
+      member.voucherAdministrator && !isDeletedMember(member) && member.userAccountId !== post.userAccountId,
   );
-  const safeguarding = administrators.filter(
-    ({ address }) => address.clubAccesses?.roleRef === 'safeGuarding',
+  const author = members.find(({ userAccountId }) => userAccountId === post.userAccountId);
+  const authorsFamily = new Set([post.userAccountId, ...familyIdsOf(author)]);
+  const unrelatedAdministrators = administrators.filter(
+    (member) => !familyIdsOf(member).some((id) => authorsFamily.has(id)),
   );
-  return safeguarding.length ? safeguarding : administrators;
+  const candidates = unrelatedAdministrators.length ? unrelatedAdministrators : administrators;
+  const safeguarding = candidates.filter(({ address }) => address.clubAccesses?.roleRef === 'safeGuarding');
+  return safeguarding.length ? safeguarding : candidates;
 }
 
 /** The ids of a member and their children. Two parents have a child in common. */
