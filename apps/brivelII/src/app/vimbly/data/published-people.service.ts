@@ -64,6 +64,17 @@ function playersOnPost(post: Pick<VimblyPost, 'sections'>) {
 /** Leaves out missing ids and duplicates. */
 const distinctIds = (ids: readonly (number | undefined)[]) => [...new Set(ids.flatMap((id) => id || []))];
 
+/** What is published, and how the user can change it. */
+interface Publication {
+  vimblyPostId?: number;
+  isSharing?: boolean;
+  /** If this is false, the user can only ask a manager to share the post. */
+  canChangePeople?: boolean;
+  /** The members and teams who are tagged on its photos. */
+  photographedIds?: readonly number[];
+  photographedTeamIds?: readonly number[];
+}
+
 /** Checks that a post doesn't show anybody who doesn't want to be published. */
 @Service()
 export class PublishedPeopleService {
@@ -78,29 +89,45 @@ export class PublishedPeopleService {
   /**
    * Returns true if a post may be published. If it shows people who don't want this, managers, administrators and
    * editors of the website are asked whether to publish it anyway, because they may have the family's permission. Other
-   * users have to choose other people for the post. If `canChangePeople` is false, they can only ask a manager to share
-   * it.
+   * users have to choose other people for the post.
    */
-  async confirmPublication(
-    ids: readonly number[],
-    {
-      vimblyPostId = -1,
-      isSharing = false,
-      canChangePeople = true,
-      photographedIds = [],
-    }: {
-      vimblyPostId?: number;
-      isSharing?: boolean;
-      canChangePeople?: boolean;
-      photographedIds?: readonly number[];
-    } = {},
-  ): Promise<boolean> {
-    const confirmedIds = this.confirmedMemberIds.get(vimblyPostId) ?? new Set<number>();
-    const idsToCheck = ids.filter((id) => !confirmedIds.has(id));
-    if (!idsToCheck.length) return true;
+  async confirmPublication(ids: readonly number[], publication: Publication = {}): Promise<boolean> {
+    const { vimblyPostId = -1, photographedTeamIds = [] } = publication;
+    const confirmedIds = this.confirmedMemberIds.get(vimblyPostId);
+    const idsToCheck = ids.filter((id) => !confirmedIds?.has(id));
+    if (!idsToCheck.length && !photographedTeamIds.length) return true;
 
     await this.loadLatestMembers();
     const people = idsToCheck.flatMap((id) => this.addressBook.getContactSync(id) ?? []);
+    return (
+      (await this.confirmPeople(people, publication)) &&
+      (await this.confirmPhotosOfTeams(photographedTeamIds))
+    );
+  }
+
+  /**
+   * Returns true if photos may be shown in the newsfeed. This only checks the permission for photos. Members who don't
+   * want their name to be published can be in the newsfeed, because only the club can read it.
+   */
+  async confirmPhotos(memberIds: readonly number[], teamIds: readonly number[]): Promise<boolean> {
+    if (!memberIds.length && !teamIds.length) return true;
+
+    await this.loadLatestMembers();
+    const people = memberIds
+      .flatMap((id) => this.addressBook.getContactSync(id) ?? [])
+      .filter(hasRefusedPhotos);
+    const photographedIds = people.map(({ userAccountId }) => userAccountId);
+    return (
+      (await this.confirmPeople(people, { photographedIds, isSharing: true })) &&
+      (await this.confirmPhotosOfTeams(teamIds))
+    );
+  }
+
+  /** Asks the user about the people who don't want to be published. */
+  private async confirmPeople(
+    people: readonly Contact[],
+    { vimblyPostId = -1, isSharing = false, canChangePeople = true, photographedIds = [] }: Publication,
+  ): Promise<boolean> {
     const { warnings, concernedPeople } = this.findConcerns(people, photographedIds);
     const [header, ...otherWarnings] = warnings;
     if (!header) return true;
@@ -123,6 +150,7 @@ export class PublishedPeopleService {
       // Remember only the people whom the question has named. Other people on the post may still withdraw their
       // consent.
       const newIds = concernedPeople.map(({ userAccountId }) => userAccountId);
+      const confirmedIds = this.confirmedMemberIds.get(vimblyPostId) ?? [];
       this.confirmedMemberIds.set(vimblyPostId, new Set([...confirmedIds, ...newIds]));
     }
     return isConfirmed;
@@ -133,10 +161,7 @@ export class PublishedPeopleService {
    * in the team doesn't want photos, this asks the user to check them. It doesn't name the child, because everybody can
    * tag a team.
    */
-  async confirmPhotosOfTeams(teamIds: readonly number[]): Promise<boolean> {
-    if (!teamIds.length) return true;
-
-    await this.loadLatestMembers();
+  private async confirmPhotosOfTeams(teamIds: readonly number[]): Promise<boolean> {
     const isInTeam = ({ addressLabels }: Contact) =>
       addressLabels.some((place) => isLive(place) && teamIds.includes(place.contactLabelId));
     const hasChildWithoutPhotos = this.addressBook
@@ -149,7 +174,7 @@ export class PublishedPeopleService {
   }
 
   /** A family may have withdrawn its consent since the app has loaded the members. */
-  async loadLatestMembers(): Promise<void> {
+  private async loadLatestMembers(): Promise<void> {
     await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
     await withTimeout(this.addressBook.wsSyncAddressBook(true), CHANGES_TIMEOUT_MS);
   }

@@ -83,6 +83,7 @@ it('asks about people who refuse photos only if a photo shows them', async () =>
         waitForAllMembers: async () => undefined,
         wsSyncAddressBook: async () => undefined,
         getContactSync: () => contact,
+        getViewAddressBook: () => [],
       }),
       provide(AlertsService, { confirm }),
       provide(LanguageService, { locale: () => 'en', text: (key: string) => key }),
@@ -111,7 +112,7 @@ it('asks to check photos of a team only if a child in it must not be in photos',
   const people = TestBed.inject(PublishedPeopleService);
   const mayPublish = (ageGroup: string, teamIds: number[]) => {
     members.mockReturnValue([{ ageGroup, address, addressLabels } as unknown as Contact]);
-    return people.confirmPhotosOfTeams(teamIds);
+    return people.confirmPhotos([], teamIds);
   };
   expect(await mayPublish('adult', [teamId])).toBe(true);
   expect(await mayPublish('under18', [teamId + 1])).toBe(true);

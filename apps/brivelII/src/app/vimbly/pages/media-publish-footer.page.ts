@@ -1,13 +1,11 @@
 import { Component, computed, inject } from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
-import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ResolutionService } from '@app/platform/data/resolution.service';
 import { RightsService } from '@app/session/data/rights.service';
 import { ionic } from '@app/shared/ionic';
 import { ModalScreen } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
-import { hasRefusedPhotos } from '@common/members';
 import { TranslatePipe } from '@ngx-translate/core';
 import { MediaService } from '../data/media.service';
 import { emptyCollection } from '../data/post-upload';
@@ -52,7 +50,6 @@ import { hideUploadIndicator, showUploadIndicator } from './upload-indicator';
 })
 export class MediaPublishFooterComponent extends ModalScreen<void> {
   private readonly rights = inject(RightsService).rights;
-  private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly mediaUploads = inject(MediaService);
   private readonly publicationCheck = inject(PublishedPeopleService);
@@ -103,9 +100,10 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
     const mayPublish = hasTags || (await this.confirmPublishingWithoutTags());
     if (!mayPublish) return;
 
-    const isConfirmed =
-      (await this.confirmPhotosOfTaggedMembers()) &&
-      (await this.publicationCheck.confirmPhotosOfTeams(this.taggedIds('CONTACT_LABEL')));
+    const isConfirmed = await this.publicationCheck.confirmPhotos(
+      this.taggedIds('USER_ACCOUNT'),
+      this.taggedIds('CONTACT_LABEL'),
+    );
     if (isConfirmed) {
       await this.publish();
     }
@@ -116,22 +114,6 @@ export class MediaPublishFooterComponent extends ModalScreen<void> {
       'This has no tags!',
       'Without tags this will be published to the main club newsfeed',
     );
-  }
-
-  /**
-   * Only checks the permission for photos. Members who don't want their name to be published can be in the newsfeed,
-   * because only the club can read it.
-   */
-  private async confirmPhotosOfTaggedMembers(): Promise<boolean> {
-    const memberIds = this.taggedIds('USER_ACCOUNT');
-    if (!memberIds.length) return true;
-
-    await this.publicationCheck.loadLatestMembers();
-    const photographedIds = memberIds.filter((id) => {
-      const member = this.addressBook.getContactSync(id);
-      return !!member && hasRefusedPhotos(member);
-    });
-    return this.publicationCheck.confirmPublication(photographedIds, { photographedIds, isSharing: true });
   }
 
   /** The ids of all members or teams that are tagged in the collection or in one of its photos. */

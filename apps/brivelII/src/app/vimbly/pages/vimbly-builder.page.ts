@@ -424,13 +424,11 @@ export class VimblyBuilderPage extends ModalScreen<{ vimblyPost: VimblyPost }> {
       this.showGenerationError(this.saver().saveError());
       return;
     }
-    const mayPublishPeople = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
+    const mayPublish = await this.publicationCheck.confirmPublication(memberIdsOn(this.post()), {
       vimblyPostId: this.post().vimblyPostId,
       photographedIds: photographedMemberIds(this.post()),
+      photographedTeamIds: photographedTeamIds(this.post()),
     });
-    const mayPublish =
-      mayPublishPeople &&
-      (await this.publicationCheck.confirmPhotosOfTeams(photographedTeamIds(this.post())));
     if (!mayPublish) {
       this.processing.set(false);
       return;
