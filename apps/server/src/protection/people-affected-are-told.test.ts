@@ -631,3 +631,41 @@ it('tells a mother that an administrator has removed her as a guardian', async (
   await remove(father);
   expect(newEmails()).toEqual([]);
 });
+
+it('tells a mother once what an administrator has answered about her daughter’s health, and names him to the coach', async () => {
+  const { world, id, ask } = await setUpClub();
+  const [mother, child, coach] = ['Grace Park', 'Imogen Park', 'Oluwaseun Adébáyò-Fairweather'];
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const newEmails = watchEmails(world);
+  const [allergies, emergencyContact] = questionsOfClub(world, club);
+  const answer = async (name: string, question = allergies!, textValue = 'None') => {
+    const registrationOption = { ...question, value: { userAccountId: id(child), textValue } };
+    await ask(name, 'answerRegistrationOption', { registrationOption });
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  };
+  const readOfficer = async () => {
+    const { registrationOptions } = await ask(coach, 'clubRegistrationOptions', {
+      dravoVoucherId: 1,
+      targetUserAccountId: id(child),
+    });
+    return registrationOptions[0]?.value?.officerId;
+  };
+  await answer(administrator);
+  await answer(administrator, emergencyContact, 'Rowan');
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  expect(newEmails()).toEqual([
+    {
+      to: world.personNamed(mother).email,
+      text: expect.stringMatching(/^Hello Grace,\s+Gwenllian .*for Imogen:\s+– Medical.*\n– Emergency/),
+    },
+  ]);
+  expect(await readOfficer()).toBe(id(administrator));
+
+  // An administrator also sends the form again without changing anything.
+  await answer(mother, allergies, 'Nuts');
+  await answer(administrator, allergies, 'Nuts');
+  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  expect(newEmails()).toEqual([]);
+  expect(await readOfficer()).toBeUndefined();
+});

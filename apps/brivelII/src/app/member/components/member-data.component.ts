@@ -1,4 +1,5 @@
 import { Component, computed, inject, input, output, signal } from '@angular/core';
+import { toSignal } from '@angular/core/rxjs-interop';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
 import { DateTimeService } from '@app/platform/data/date-time.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -38,6 +39,9 @@ export class MemberDataComponent {
   private readonly language = inject(LanguageService);
   private readonly registration = inject(ClubRegistrationOptionsService);
   private readonly writes = inject(WaitingWritesService);
+
+  /** Read this before `getContactSync()`, so that names also appear if the club’s members load later. */
+  private readonly members = toSignal(this.addressBook.viewAddressBook);
 
   readonly section = input.required<string>();
   /** The member, with their answers in `registrationOptions`. */
@@ -141,7 +145,7 @@ export class MemberDataComponent {
   private printedDeclaration({ booleanValue, userValue, answered }: RegistrationAnswer): string {
     if (!booleanValue) return this.language.text('memberData.unconfirmed');
 
-    const signer = this.addressBook.getContactSync(userValue ?? 0);
+    const signer = this.findMember(userValue);
     const name = signer ? fullName(signer) : '';
     const date = this.dates.toLocaleString(answered ?? 0);
     const isHelper = !!signer?.voucherAdministrator && !this.isFamily(signer);
@@ -149,6 +153,17 @@ export class MemberDataComponent {
       name,
       date,
     });
+  }
+
+  /** The name of the officer who has given an answer for the member, or an empty text. */
+  protected nameOfOfficer({ value }: RegistrationOption): string {
+    const officer = this.findMember(value?.officerId);
+    return officer ? fullName(officer) : '';
+  }
+
+  private findMember(userAccountId = 0): Contact | undefined {
+    this.members();
+    return this.addressBook.getContactSync(userAccountId);
   }
 
   private isFamily({ userAccountId }: Contact): boolean {
