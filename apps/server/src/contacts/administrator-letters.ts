@@ -1,12 +1,22 @@
 import { fullName, isWaiting } from '@common/members';
-import { canSetUpClub, isOfficer } from '@common/rights';
+import { canManageMembers, canSetUpClub, isOfficer } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, sendLetter } from '../letters';
 import { administratorIdsOf } from './administrators';
 
+/** The offices that nobody may get or lose without the others hearing of it. */
+const offices = {
+  administrator: canSetUpClub,
+  /** This officer gets the reports about chats and posts. Somebody who fears a report could otherwise end the office. */
+  safeguarding: (person: RightsHolder) => canManageMembers(person) && !canSetUpClub(person),
+};
+
+type Office = keyof typeof offices;
+
 interface AdministratorLetter extends RecipientDetails {
-  /** The name of the person who has become an administrator, or no longer is one. */
+  office: Office;
+  /** The name of the person who has got the office, or no longer has it. */
   person: string;
   isAdded: boolean;
   isAboutReader: boolean;
@@ -15,30 +25,51 @@ interface AdministratorLetter extends RecipientDetails {
   officer: string;
 }
 
+const officesInEnglish: Record<Office, { title: string; rights: string }> = {
+  administrator: {
+    title: 'an administrator',
+    rights: 'Administrators can see and change everything in the club.',
+  },
+  safeguarding: {
+    title: 'a safeguarding officer',
+    rights: 'Safeguarding officers can see all members, and get the reports about chats and posts.',
+  },
+};
+
+const officesInSpanish: Record<Office, { title: string; rights: string }> = {
+  administrator: {
+    title: 'parte de la administración',
+    rights: 'Quien administra el club puede ver y cambiar todo.',
+  },
+  safeguarding: {
+    title: 'responsable de protección',
+    rights: 'Este cargo permite ver a todos los miembros, y recibe las denuncias de chats y publicaciones.',
+  },
+};
+
 const administratorLetter: LetterTemplate<AdministratorLetter> = {
-  en: ({ club, name, person, isAdded, isAboutReader, isByReader, officer }) => {
+  en: ({ club, name, office, person, isAdded, isAboutReader, isByReader, officer }) => {
+    const { title, rights } = officesInEnglish[office];
     const subject = isAboutReader ? 'You are' : `${person} is`;
     const object = isAboutReader ? 'you' : person;
     const change = isAdded
-      ? `${officer} has made ${object} an administrator of ${club}. Administrators can see and change everything in the club.`
-      : `${subject} no longer an administrator of ${club}. ${officer ? `${officer} has changed this.` : ''}`;
+      ? `${officer} has made ${object} ${title} of ${club}. ${rights}`
+      : `${subject} no longer ${title} of ${club}. ${officer ? `${officer} has changed this.` : ''}`;
     const advice = isByReader
       ? 'If you didn’t make this change yourself, please tell the committee.'
       : `If you didn’t expect this change, please talk to ${officer || person} and the committee.`;
     return {
-      subject: `${club}: ${subject} ${isAdded ? 'now' : 'no longer'} an administrator`,
+      subject: `${club}: ${subject} ${isAdded ? 'now' : 'no longer'} ${title}`,
       text: [`Hello ${name},`, change.trim(), `All administrators get this email. ${advice}`].join('\n\n'),
     };
   },
-  es: ({ club, name, person, isAdded, isAboutReader, isByReader, officer }) => {
-    const role = `la administración de ${club}`;
-    const added = isAboutReader ? `te ha incluido en ${role}` : `ha incluido a ${person} en ${role}`;
-    const removed = isAboutReader
-      ? `Ya no formas parte de ${role}.`
-      : `${person} ya no forma parte de ${role}.`;
-    const change = isAdded
-      ? `${officer} ${added}. Quien administra el club puede ver y cambiar todo.`
-      : `${removed} ${officer ? `El cambio lo ha hecho ${officer}.` : ''}`;
+  es: ({ club, name, office, person, isAdded, isAboutReader, isByReader, officer }) => {
+    const { title, rights } = officesInSpanish[office];
+    const holder = isAboutReader ? '' : `${person} `;
+    const state = isAdded
+      ? `${isAboutReader ? 'Ahora eres' : `${holder}ahora es`} ${title} de ${club}. ${rights}`
+      : `${isAboutReader ? 'Ya no eres' : `${holder}ya no es`} ${title} de ${club}.`;
+    const change = officer ? `${state} El cambio lo ha hecho ${officer}.` : state;
     const advice = isByReader
       ? 'Si no has hecho tú este cambio, avisa a la junta.'
       : `Si no esperabas este cambio, habla con ${officer || person} y con la junta.`;
@@ -46,7 +77,7 @@ const administratorLetter: LetterTemplate<AdministratorLetter> = {
       subject: `${club}: Cambio en la administración del club`,
       text: [
         `Hola, ${name}:`,
-        change.trim(),
+        change,
         `Reciben este correo todas las personas que administran el club. ${advice}`,
       ].join('\n\n'),
     };
@@ -83,7 +114,9 @@ export function announceChangedRights(
   before: RightsHolder,
   after: RightsHolder | undefined,
 ): void {
-  announceAdministrator(session, before, after);
+  for (const office of ['administrator', 'safeguarding'] as const) {
+    announceOffice(session, office, before, after);
+  }
   const hasLostOffice = !!after && isOfficer(before) && !isOfficer(after);
   if (hasLostOffice) {
     remindOfContactEmails(session, before.userAccountId);
@@ -91,23 +124,25 @@ export function announceChangedRights(
 }
 
 /**
- * Tells all administrators, and the person themselves, if somebody gets all rights in the club or loses them. Otherwise,
- * one administrator could lock out the others one by one, and nobody would notice.
+ * Tells all administrators, and the person themselves, if somebody gets an office or loses it. Otherwise, one
+ * administrator could lock out the others one by one, and nobody would notice.
  */
-function announceAdministrator(
+function announceOffice(
   session: Session,
+  office: Office,
   before: RightsHolder,
   after: RightsHolder | undefined,
 ): void {
-  const hasAllRights = (contact: RightsHolder | undefined) =>
-    !!contact && !isWaiting(contact) && canSetUpClub(contact);
-  const isAdded = hasAllRights(after);
-  if (isAdded === hasAllRights(before)) return;
+  const hasOffice = (contact: RightsHolder | undefined) =>
+    !!contact && !isWaiting(contact) && offices[office](contact);
+  const isAdded = hasOffice(after);
+  if (isAdded === hasOffice(before)) return;
 
   const { world, club, actingUserId } = session;
   const { userAccountId } = before;
   const nameOf = (id: number) => safeName(fullName(world.personIn(club, id) ?? {}));
   const values = {
+    office,
     person: nameOf(userAccountId),
     officer: actingUserId === userAccountId ? '' : nameOf(actingUserId),
     isAdded,

@@ -144,6 +144,26 @@ it.each<[string, Method, object]>([
   expectEmails('You are no longer an administrator');
 });
 
+it('tells all administrators when one of them appoints a safeguarding officer, and dismisses her', async () => {
+  const { world, id, ask } = await setUpClub();
+  const officer = 'Noor Haddad';
+  const targetUserAccountId = id(officer);
+  const newEmails = watchEmails(world);
+  const expectEmails = (text: string) => {
+    const to = [administrator, officer].map((name) => world.personNamed(name).email);
+    const emails = newEmails();
+    expect(emails.map((email) => email.to).sort()).toEqual(to.sort());
+    expect(emails.find((email) => email.to === world.personNamed(officer).email)?.text).toContain(text);
+  };
+  const clubAccesses = { roleRef: 'safeGuarding', access: { noPayments: true, noClubAdmin: true } };
+  const updateFields = { address: { clubAccesses } };
+  await ask(administrator, 'updateProfile', { targetUserAccountId, updateFields } as never);
+  await ask(administrator, 'clubAdmin', { targetUserAccountId, action: 'add' });
+  expectEmails('Gwenllian Prys-Abercrombie has made you a safeguarding officer');
+  await ask(administrator, 'clubAdmin', { targetUserAccountId, action: 'remove' });
+  expectEmails('You are no longer a safeguarding officer');
+});
+
 it.each([
   ['the name of another member', 'Tomasz', 'Quill', true],
   ['a new name', 'Tamsin', 'Quill', false],
