@@ -119,13 +119,14 @@ export const poll = defineRecordAccess(
 
 /**
  * Sends a push to everybody in a conversation whom the signed-in person can reach, except for the device that caused the
- * push. If it is about a message, people who weren’t in the conversation when it was sent don’t get the push.
+ * push. If it is about a message, people who weren’t in the conversation when it was sent don’t get the push. Nor does
+ * anybody for whom `getData` returns nothing.
  */
 export function pushToChat<M extends Method>(
   { chats, chat }: Pick<ChatAccess, 'chats' | 'chat'>,
   session: Session,
   method: M,
-  getData: (userId: number) => Push<M>,
+  getData: (userId: number) => Push<M> | undefined,
   aboutMessage?: StoredMessage,
 ): void {
   const receivers = chat.members.filter(
@@ -137,6 +138,9 @@ export function pushToChat<M extends Method>(
       !chats.visibility.isClosedFor(chat, member.userAccountId),
   );
   for (const { userAccountId } of receivers) {
-    session.push(method, getData(userAccountId), [userAccountId]);
+    const data = getData(userAccountId);
+    if (data) {
+      session.push(method, data, [userAccountId]);
+    }
   }
 }

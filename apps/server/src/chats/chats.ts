@@ -11,6 +11,7 @@ import type {
 import { createHash } from 'node:crypto';
 import { support } from '../demo/clubs';
 import { type FileResponse, refuseUnless } from '../handlers';
+import { hasBlocked } from '../protection/blocked-people';
 import type { Member, RenamedTeam, World } from '../world';
 import { ChatGuardians } from './chat-guardians';
 import {
@@ -527,6 +528,17 @@ export class Chats {
     );
   }
 
+  /**
+   * A member of a conversation as another one sees them. Somebody who is blocked can see that a message was read, but not
+   * when. Otherwise, a former partner could go on watching the member in the chat of their child’s team.
+   */
+  private showMember(member: ChatMember, readerId: number): ConversationUser {
+    const visibleMember = withoutPrivateMarks(member);
+    return hasBlocked(this.world, member.userAccountId, readerId)
+      ? { ...visibleMember, deliveredDateTimestamp: -1, viewedDateTimestamp: -1 }
+      : visibleMember;
+  }
+
   /** The conversation as one of its members sees it. */
   show(chat: Chat, userId: number): Conversation {
     const { record, members } = chat.stateWhenLeft.get(userId) ?? chat;
@@ -537,7 +549,7 @@ export class Chats {
     const conversation: Conversation = {
       ...record,
       addressBookId: clubRecord?.addressBookId ?? record.addressBookId,
-      conversationUsers: members.map(withoutPrivateMarks),
+      conversationUsers: members.map((member) => this.showMember(member, userId)),
       messages: [],
       latestMessage: latestMessage ? this.showMessage(chat, latestMessage, userId) : null,
       latestMessageId: latestMessage?.conversationMessageId ?? null,
@@ -667,7 +679,7 @@ export class Chats {
     const readers = this.copiesOf(message).flatMap(([copy, chat]) =>
       chat.members
         .filter((member) => member.userAccountId !== message.userAccountId && wasMemberWhenSent(member, copy))
-        .map((member) => asReaderOf(message, copy, member)),
+        .map((member) => asReaderOf(message, copy, this.showMember(member, message.userAccountId))),
     );
     // A parent may have received the message in two chats: in their own, and in that of their child. The map keeps the
     // last entry of each person. So sort the copies that were read to the end.
@@ -747,7 +759,7 @@ function findNextSentTime({ members, messages }: Chat, time: number): number {
  * Describes for the sender’s app how far a receiver has read a message that was sent to many people. The app only knows
  * the id of the original message, so this id replaces the id of the receiver’s copy.
  */
-function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMember): ConversationUser {
+function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ConversationUser): ConversationUser {
   const { conversationMessageId: messageId } = message;
   const { conversationMessageId: copyId } = copy;
   const translateLastReadId = (lastReadId: number) => {
@@ -759,7 +771,7 @@ function asReaderOf(message: StoredMessage, copy: StoredMessage, member: ChatMem
     return lastReadId > copyId ? idAfterMessage : idBeforeMessage;
   };
   return {
-    ...withoutPrivateMarks(member),
+    ...member,
     joinedDateTimestamp: 0,
     removedDateTimestamp: -1,
     absences: undefined,

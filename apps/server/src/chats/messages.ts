@@ -29,6 +29,7 @@ import { recipientsOf, safeName } from '../letters';
 import { storeLetter } from '../manage-club/timeline';
 import { canRequestPayment } from '../payments/invoices/rights';
 import { refuseToBeAloneWithChild } from '../protection/adults-and-children';
+import { hasBlocked } from '../protection/blocked-people';
 import { isMissingId, isNewerId, matchesAnyId, matchesId } from '../record-access';
 import { moveFilesOfDeletedMessage } from '../shared/deleted-uploads';
 import type { Member } from '../world';
@@ -144,7 +145,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     const deliveredTimestamp = Date.now();
     access.chats.markAsDelivered(access.chat, access.ownMember, conversationMessageId, deliveredTimestamp);
     const receipt = { ...participantOf(access), conversationMessageId, deliveredTimestamp };
-    pushToChat(access, session, 'deliveredMessage', () => receipt);
+    pushToChat(access, session, 'deliveredMessage', (readerId) =>
+      hasBlocked(session.world, session.userId, readerId) ? { ...receipt, deliveredTimestamp: -1 } : receipt,
+    );
     return {};
   }),
 
@@ -164,7 +167,9 @@ export const messageHandlers: Handlers<ChatsMethods> = {
     }
 
     const receipt = { ...participantOf(access), conversationMessageId, viewedTimestamp };
-    pushToChat(access, session, 'viewedMessage', () => receipt);
+    pushToChat(access, session, 'viewedMessage', (readerId) =>
+      hasBlocked(world, userId, readerId) ? { ...receipt, viewedTimestamp: -1 } : receipt,
+    );
     // The number of unread messages may have changed while the request was waiting for a network. So send the new
     // number to all of the person’s devices, even to the one that sent the request.
     const { newMessages = 0, latestMessageId } = chats.show(chat, userId);
@@ -175,13 +180,13 @@ export const messageHandlers: Handlers<ChatsMethods> = {
 
   openedConversation: allow('account', (key, session) => {
     const access = openToRead(key, session);
-    pushToChat(access, session, 'openedConversation', () => participantOf(access));
+    pushToChat(access, session, 'openedConversation', (readerId) => presenceFor(access, session, readerId));
     return { conversationUsers: access.chats.show(access.chat, session.userId).conversationUsers };
   }),
 
   typingMessage: allow('account', (key, session) => {
     const access = openToWrite(key, session);
-    pushToChat(access, session, 'typingMessage', () => participantOf(access));
+    pushToChat(access, session, 'typingMessage', (readerId) => presenceFor(access, session, readerId));
     return {};
   }),
 };
@@ -235,6 +240,10 @@ const participantOf = ({ chat, ownMember }: ChatAccess) => ({
   conversationId: chat.record.conversationId,
   userAccountId: ownMember.userAccountId,
 });
+
+/** Says that the person is online. Somebody whom they have blocked mustn’t learn this. */
+const presenceFor = (access: ChatAccess, { world, userId }: Session, readerId: number) =>
+  hasBlocked(world, userId, readerId) ? undefined : participantOf(access);
 
 /** Finds a message that the person may read in this conversation. */
 function findVisibleMessage(

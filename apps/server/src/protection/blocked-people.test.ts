@@ -214,3 +214,35 @@ it('somebody who is blocked can’t see when the other person uses the app, unle
   block(player, coach);
   expect(await canSeeActivity(coach)).toEqual([true, true]);
 });
+
+it('somebody who is blocked can’t see in a group when the other person is online, but what they have read', async () => {
+  const { world, id, ask, block, startGroup } = setUp();
+  const [father, mother, friend] = ['Bo Li', 'Noor Haddad', 'Wren Ito'] as const;
+  const key = await startGroup(father, mother, friend);
+  block(mother, father);
+  const { conversationMessageId } = await ask(father, 'sendMessage', { ...said, ...key });
+  const seenBy = new Map<number, string[]>();
+  world.sendPush = ({ method, data, userIds = [] }) => {
+    const { viewedTimestamp = 1 } = data as { viewedTimestamp?: number };
+    for (const userId of userIds) {
+      seenBy.set(userId, [...(seenBy.get(userId) ?? []), `${method} ${viewedTimestamp > 0}`]);
+    }
+  };
+  await ask(mother, 'openedConversation', key);
+  await ask(mother, 'typingMessage', key);
+  await ask(mother, 'viewedMessage', { ...key, conversationMessageId });
+  expect(seenBy.get(id(father))).toEqual(['viewedMessage false']);
+  expect(seenBy.get(id(friend))).toEqual([
+    'openedConversation true',
+    'typingMessage true',
+    'viewedMessage true',
+  ]);
+
+  const readerFor = async (name: string) => {
+    const { conversationUsers } = await ask(name, 'getConversation', key);
+    const reader = conversationUsers.find(({ userAccountId }) => userAccountId === id(mother))!;
+    return [reader.viewedId === conversationMessageId, reader.viewedDateTimestamp > 0];
+  };
+  expect(await readerFor(father)).toEqual([true, false]);
+  expect(await readerFor(friend)).toEqual([true, true]);
+});
