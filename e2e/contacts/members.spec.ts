@@ -1,5 +1,6 @@
 import type { Page } from '@playwright/test';
 import { directoryOf } from '../../apps/server/src/contacts/state';
+import { profileLink } from '../../apps/server/src/letters';
 import { expect, test } from '../journey';
 
 test.use({ as: 'Oluwaseun Adébáyò-Fairweather', club: 'saltmarsh' });
@@ -303,6 +304,17 @@ test.describe('an administrator who adds people one by one', () => {
     await expect(form).toBeHidden();
     const added = world.members('saltmarsh').at(-1)!;
     expect(added.guardianIds).toEqual([world.personNamed('Harriet Marsh').userAccountId]);
+  });
+});
+
+test.describe('a mother in several clubs', () => {
+  test.use({ as: 'Noor Haddad', club: 'tern' });
+
+  test('opens her son’s profile by the link in an email of another club', async ({ page, server }) => {
+    const { world } = server;
+    const son = world.personNamed('Sami Haddad').userAccountId;
+    await page.goto(profileLink({ world, club: 'saltmarsh' }, son));
+    await expect(page.getByRole('heading', { name: 'Sami Haddad' })).toBeVisible();
   });
 });
 

@@ -33,6 +33,10 @@ export const personalLinkNote: Record<Language, string> = {
   es: 'Este enlace es solo para ti. No se lo pases a nadie: quien lo abra puede responder en tu nombre.',
 };
 
+/** A link to a member’s profile. The reader may be in several clubs. */
+export const profileLink = ({ world, club }: Pick<Sender, 'world' | 'club'>, userAccountId: number): string =>
+  `${world.origin}/app/contacts/open/${userAccountId}?clubCode=${encodeURIComponent(club)}`;
+
 /** Formats days, times, amounts and lists of names in the language of a letter. */
 export class LocaleFormatter {
   private readonly locale: string;

@@ -2,6 +2,7 @@ import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import {
   type LetterTemplate,
+  profileLink,
   type RecipientDetails,
   recipientsOf,
   safeName,
@@ -123,7 +124,7 @@ export function askToConfirmGuardian(sender: Sender, child: Member, guardianId: 
   sendLetter(sender, administratorIds, confirmGuardianLetter, {
     guardian: nameOf(guardianId),
     child: nameOf(child.userAccountId),
-    link: `${world.origin}/app/contacts/open/${child.userAccountId}`,
+    link: profileLink(sender, child.userAccountId),
   });
 }
 

@@ -1,6 +1,6 @@
 import { fullName } from '@common/members';
 import { simplifiedName, simplifiedText } from '@common/same-person';
-import { safeName, sendLetter } from '../letters';
+import { profileLink, safeName, sendLetter } from '../letters';
 import type { Account, Member, World } from '../world';
 import { takenNameLetter } from './letters';
 import { directoryOf } from './state';
@@ -33,7 +33,7 @@ export function reportTakenName(
     sendLetter({ world, club, userId: userAccountId }, administratorIds, takenNameLetter, {
       newName: safeName(fullName(account)),
       previousName: safeName(previousName),
-      link: `${world.origin}/app/contacts/open/${userAccountId}`,
+      link: profileLink({ world, club }, userAccountId),
     });
   }
 }

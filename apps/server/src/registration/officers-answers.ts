@@ -5,7 +5,7 @@ import type { RegistrationAnswer, RegistrationOption } from '@common/wire/regist
 import { areaState } from '../area-state';
 import { runLater } from '../background';
 import type { Session } from '../handlers';
-import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName } from '../letters';
+import { type LetterTemplate, profileLink, type RecipientDetails, recipientsOf, safeName } from '../letters';
 import type { Member } from '../world';
 
 /** Officers change one answer after the other. The family gets one letter when they have stopped for this time. */
@@ -91,7 +91,7 @@ export function tellFamilyOfAnswerLater(
     const values = {
       officer: safeName(fullName(world.personIn(club, officerId) ?? {})),
       questions: [...letter.questions],
-      link: `${world.origin}/app/contacts/open/${userAccountId}`,
+      link: profileLink({ world, club }, userAccountId),
     };
     // The letter comes from the club, so it also reaches somebody who has blocked the officer.
     for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
