@@ -1,6 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { LanguageService } from '@app/platform/data/language.service';
 import { toastOnError } from '@app/session/data/toast-on-error';
+import { firstDefinedValue } from '@common/loadable';
 import {
   isDeclined,
   isDeletedMember,
@@ -327,6 +328,20 @@ export class ContactLabelService extends ContactLabels {
         );
       }),
     );
+  }
+
+  /** Whether the member is a player of the club, but not on a team yet. */
+  async isPlayerWithoutTeam({ addressLabels }: Contact): Promise<boolean> {
+    const [firstPlace] = addressLabels;
+    if (!firstPlace || !isLive(firstPlace) || firstPlace.clubRole.name !== 'Player') return false;
+
+    const labels = labelsById(await firstDefinedValue(this.currentContactLabels));
+    // Some clubs have no teams.
+    const clubHasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
+    const isOnTeam = addressLabels
+      .filter(isLive)
+      .some(({ contactLabelId }) => labels.get(contactLabelId)?.displayTeam);
+    return clubHasTeams && labels.has(firstPlace.contactLabelId) && !isOnTeam;
   }
 
   /** Returns a label and those above it, up to the highest one in `managedIds`. */

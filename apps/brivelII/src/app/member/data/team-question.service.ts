@@ -2,8 +2,6 @@ import { inject, Service } from '@angular/core';
 import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { ModalService } from '@app/shared/modal.service';
-import { firstDefinedValue } from '@common/loadable';
-import { isLive, labelsById } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import { allocateUser } from '../member.screens';
 
@@ -19,7 +17,7 @@ export class TeamQuestionService {
    * have chosen the teams.
    */
   async offerToChooseTeams(member: Contact): Promise<void> {
-    const needsTeam = await this.isPlayerWithoutTeam(member);
+    const needsTeam = await this.labels.isPlayerWithoutTeam(member);
     if (!needsTeam) return;
 
     const isSure = await this.alerts.confirm(
@@ -39,19 +37,5 @@ export class TeamQuestionService {
       { userAccountId, adminView },
       { cssClass: 'modal-fullscreen-center' },
     );
-  }
-
-  /** Whether the member is a player of the club, but not on a team yet. */
-  private async isPlayerWithoutTeam({ addressLabels }: Contact): Promise<boolean> {
-    const [firstPlace] = addressLabels;
-    if (!firstPlace || !isLive(firstPlace) || firstPlace.clubRole.name !== 'Player') return false;
-
-    const labels = labelsById(await firstDefinedValue(this.labels.currentContactLabels));
-    // Some clubs have no teams.
-    const clubHasTeams = [...labels.values()].some((label) => label.displayTeam && isLive(label));
-    const isOnTeam = addressLabels
-      .filter(isLive)
-      .some(({ contactLabelId }) => labels.get(contactLabelId)?.displayTeam);
-    return clubHasTeams && labels.has(firstPlace.contactLabelId) && !isOnTeam;
   }
 }

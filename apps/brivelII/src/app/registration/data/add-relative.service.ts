@@ -1,6 +1,7 @@
 import { inject, Service } from '@angular/core';
 import { Router } from '@angular/router';
 import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { ContactLabelService } from '@app/contacts/data/contact-label.service';
 import type { Choice } from '@app/platform/data/alerts.service';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
@@ -48,6 +49,7 @@ export class AddRelativeService {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly entrance = inject(ClubEntranceService);
+  private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
   private readonly modalController = inject(ModalController);
@@ -138,9 +140,21 @@ export class AddRelativeService {
       await this.toasts.presentToastWithOptions('addRelative.guardianWaits', 'addRelative.done');
     } else if (isPlaceRequested) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
+    } else if (await this.hasNewPlayerWithoutTeam(players)) {
+      await this.toasts.presentToastWithOptions('addRelative.needsTeam', 'addRelative.done');
     } else {
       await this.toasts.presentToast('addRelative.done');
     }
+  }
+
+  /** Whether the registration has added a player for whom the club still has to choose a team. */
+  private async hasNewPlayerWithoutTeam(players: RegistrationSaveResult['players']): Promise<boolean> {
+    const newPlayers = players.filter(({ contactAccount }) => !contactAccount);
+    for (const { userAccountId } of newPlayers) {
+      const [member] = await this.addressBook.getMissingContact(userAccountId);
+      if (member && (await this.labels.isPlayerWithoutTeam(member))) return true;
+    }
+    return false;
   }
 
   private async storeWaitingSince(
