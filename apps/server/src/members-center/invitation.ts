@@ -11,7 +11,9 @@ import {
   safeName,
   withoutLinks,
 } from '../letters';
+import { storeLetter } from '../manage-club/timeline';
 import { createPass } from '../passes';
+import { refuseToWriteToBlockingMember } from '../protection/blocked-people';
 import { matchesAnyId } from '../record-access';
 import type { Member } from '../world';
 import { customEmail, invitationLetter } from './letters';
@@ -79,18 +81,27 @@ export const inviteHandlers: Handlers<MembersCenterMethods> = {
     const isTest = !userAccountIds.length;
     const isSender = (id: number) => id === userId;
     const isRecipient = isTest ? isSender : matchesAnyId(userAccountIds);
-    let sent = 0;
-    for (const member of world.members(club).filter(({ userAccountId }) => isRecipient(userAccountId))) {
-      const isSent = sendFormLink(session, member.userAccountId, customEmail, email, options);
-      if (!isSent) continue;
+    const members = world.members(club).filter(({ userAccountId }) => isRecipient(userAccountId));
+    const memberIds = members.map(({ userAccountId }) => userAccountId);
+    refuseToWriteToBlockingMember(session, memberIds);
+    const reachedMembers = members.filter(({ userAccountId }) =>
+      sendFormLink(session, userAccountId, customEmail, email, options),
+    );
+    if (isTest) return { sent: reachedMembers.length };
 
-      sent++;
-      const isInvitation = !isTest && !isSeasonOptIn;
-      if (isInvitation) {
+    if (!isSeasonOptIn) {
+      for (const member of reachedMembers) {
         rememberInvitation(session, member);
       }
     }
-    return { sent };
+    const reached = reachedMembers.map(({ userAccountId }) => userAccountId);
+    storeLetter(session, {
+      to: memberIds,
+      reached,
+      subject: email.subject,
+      text: email.paragraphs.join('\n\n'),
+    });
+    return { sent: reached.length };
   },
 };
 

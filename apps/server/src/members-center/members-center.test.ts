@@ -236,6 +236,12 @@ it('invites only members of the club, and sends the sender a test if nobody is c
     world.personNamed('Noor Haddad').email,
     world.personNamed(administrator).email,
   ]);
+
+  // Other officers can read what somebody has written to a child.
+  const targetUserAccountId = id('Noor Haddad');
+  const { brivelEmailEvents } = await ask(administrator, 'getBrivelEmailEvents', { targetUserAccountId });
+  const subjects = brivelEmailEvents.flatMap((item) => ('subject' in item ? item.subject : []));
+  expect(subjects.filter((subject) => subject === 'Join us')).toHaveLength(1);
 });
 
 it('lets only people who can see the waiting room notify its members', async () => {

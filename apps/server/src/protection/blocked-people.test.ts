@@ -138,6 +138,9 @@ describe('somebody who is blocked can’t reach the other person', () => {
       const notification = { message: SECRET, userAccountIds: [id('Wren Ito')] };
       await ask(coach, 'cmSmartEmail', mail).catch(() => undefined);
       await ask(coach, 'sendNotification', notification).catch(() => undefined);
+      world.membership('saltmarsh', id(coach))!.isAdministrator = true;
+      const request = { subject: 'Your details', paragraphs: [SECRET], userAccountIds: [id('Wren Ito')] };
+      await ask(coach, 'inviteEmails', request).catch(() => undefined);
       expect(hasReceived('Wren Ito', SECRET)).toBe(!isBlocked);
 
       const { teamId } = world.membership('saltmarsh', id(coach))!.roles.find(({ isManager }) => isManager)!;
