@@ -1,5 +1,6 @@
-import { canManagePayments, canSetUpClub } from '@common/rights';
-import type { Session } from '../handlers';
+import { canManageMembers, canManagePayments, canSetUpClub } from '@common/rights';
+import { refuseUnless, type Session } from '../handlers';
+import { relativeIdsOf } from '../protection/relatives';
 import { Contacts } from './records';
 
 export const administratorIdsOf = ({ world, club }: Pick<Session, 'world' | 'club'>): number[] =>
@@ -25,4 +26,25 @@ export function isLastAdministrator({ world, club }: Session, userAccountId: num
     .members(club)
     .filter((member) => !member.waiting && canSetUpClub(contacts.contactOf(member)));
   return fullAdministrators.length === 1 && fullAdministrators[0]?.userAccountId === userAccountId;
+}
+
+/**
+ * Refuses to let an administrator remove the other parent of their child, as long as somebody else can decide about it.
+ * Otherwise, when two parents separate, the one who runs the club could keep the other away from the child’s matches and
+ * chats.
+ */
+export function refuseToRemoveOtherParent(session: Session, userAccountId: number): void {
+  const { world, club, actingUserId } = session;
+  const haveCommonChild = world
+    .members(club)
+    .some(({ guardianIds }) => [actingUserId, userAccountId].every((id) => guardianIds.includes(id)));
+  if (userAccountId === actingUserId || !haveCommonChild) return;
+
+  const family = relativeIdsOf(world, club, actingUserId);
+  const contacts = new Contacts(world, club);
+  const canOtherDecide = world
+    .members(club)
+    .filter((member) => !member.waiting && !member.detailsTypedByClub && !family.has(member.userAccountId))
+    .some((member) => canManageMembers(contacts.contactOf(member)));
+  refuseUnless(!canOtherDecide, 'This is about your own family. Please ask another administrator to do it.');
 }

@@ -18,7 +18,7 @@ import { isEnteredByClub } from '../registration/team-requests';
 import { visibleClubRecord } from '../session/clubs';
 import type { Account, Member, Purpose, StoredClub, World } from '../world';
 import { announceChangedRights } from './administrator-letters';
-import { isLastAdministrator } from './administrators';
+import { isLastAdministrator, refuseToRemoveOtherParent } from './administrators';
 import { enterPerson } from './entering-people';
 import { findAbandonedChild, removeFromClub } from './leaving-club';
 import { pushToAdministrators, recordClubOpened } from './opening-club';
@@ -177,6 +177,7 @@ export const memberHandlers: Handlers<ContactsMethods> = {
     const abandonedChild = findAbandonedChild(session, member);
     refuseUnless(!abandonedChild, `${abandonedChild} has no other guardian in the club. Add one first.`);
     if (isMissingId(sameAs)) {
+      refuseToRemoveOtherParent(session, userAccountId);
       reportLostClub(session, member);
     } else {
       mergeDuplicate(session, member, sameAs);

@@ -9,7 +9,7 @@ import { safeName, sendLetter } from '../letters';
 import { withdrawPaymentRequests } from '../payments/invoices/not-joining';
 import { isBroughtBackByCoach, refuseToBringBack } from '../protection/removed-people';
 import type { Member } from '../world';
-import { administratorIdsOf } from './administrators';
+import { administratorIdsOf, refuseToRemoveOtherParent } from './administrators';
 import { addGuardiansToAllTeams } from './joining-team';
 import { findAbandonedChild } from './leaving-club';
 import { decisionLetters } from './letters';
@@ -53,6 +53,9 @@ export function readDecision({
     refuseToAcceptRemovedPeople(session, member);
   }
   refuseUnless(!isPutBack || session.rights.canManageMembers, 'You can’t do this with this member');
+  if (isPutBack) {
+    refuseToRemoveOtherParent(session, member.userAccountId);
+  }
   // Nobody else would hear of the child’s matches and trainings if this member had to wait again.
   const abandonedChild = isPutBack && findAbandonedChild(session, member, ({ waiting }) => !waiting);
   refuseUnless(

@@ -1,6 +1,7 @@
 import { ageOf, isAdult } from '@common/members';
 import { isOfficer } from '@common/rights';
 import type { MembersCenterMethods } from '@common/wire/members-center';
+import { refuseToRemoveOtherParent } from '../contacts/administrators';
 import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { removeFromClub } from '../contacts/leaving-club';
 import { reportLostGuardian, reportNewGuardian } from '../contacts/new-guardians';
@@ -131,6 +132,9 @@ function otherRelativesOf({ world }: Session, addressId: number): Set<number> {
 function removeFamilyLink(session: Session, guardianUserId: number, dependant: FamilyMember): boolean {
   const otherGuardianIds = dependant.namedGuardianIds.filter((id) => id !== guardianUserId);
   const wasGuardian = otherGuardianIds.length < dependant.namedGuardianIds.length;
+  if (wasGuardian && dependant.guardianIds.includes(session.actingUserId)) {
+    refuseToRemoveOtherParent(session, guardianUserId);
+  }
   dependant.namedGuardianIds = otherGuardianIds;
   if (wasGuardian) {
     removeMonthlyPayer(session.world, dependant, guardianUserId);

@@ -324,3 +324,29 @@ it('doesn’t make somebody a guardian again who was removed from the club and c
   expect(await findAccess(world, karim)).toEqual([]);
   expect(await findAccess(world, noor)).toEqual(everything);
 });
+
+it('doesn’t let an administrator remove the other parent of her child, unless nobody else could do it', async () => {
+  const { world, ask, noor, sami, karim, member, accept } = setUp();
+  await accept();
+  const mother = 'Noor Haddad';
+  world.membership(club, noor.userAccountId)!.isAdministrator = true;
+  const { userAccountId: targetUserAccountId } = karim;
+  const profile = { targetUserAccountId, addressId: member.addressId, addressBookId: 101 };
+  const link = { guardianUserId: karim.userAccountId, dependantUserId: sami.userAccountId };
+  const address = { acceptedById: 0, waitingData: { registered: 1 } };
+  const ways = [
+    () => ask(mother, 'deleteUserRelation', link),
+    () => ask(mother, 'addUserRelation', { ...link, guardian: false, relationshipType: 'Uncle' }),
+    () => ask(mother, 'updateProfile', { ...profile, updateFields: { address } } as never),
+    () => ask(mother, 'deleteContact', { targetUserAccountId }),
+  ];
+  for (const remove of ways) {
+    await expect(remove()).rejects.toThrow('about your own family');
+  }
+  expect(world.membership(club, karim.userAccountId)).toBe(member);
+  expect(await findAccess(world, karim)).toEqual(everything);
+
+  world.membership(club, world.personNamed(administrator).userAccountId)!.isAdministrator = false;
+  await ways[0]!();
+  expect(await findAccess(world, karim)).toEqual([]);
+});
