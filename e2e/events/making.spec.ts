@@ -197,6 +197,8 @@ test('the app asks before it replaces a venue’s address with the one that it h
   await page.getByText('Add a new venue', { exact: true }).click();
   const venue = page.locator('app-edit-new-location');
   const address = venue.getByLabel('Address', { exact: true });
+  const thirdLine = venue.getByLabel('Address line 3', { exact: true });
+  await thirdLine.fill('By the slipway');
   await address.fill('Behind the harbour wall');
   await venue.getByLabel('Name', { exact: true }).fill('North beach');
   await venue.getByLabel('Name', { exact: true }).blur();
@@ -204,6 +206,7 @@ test('the app asks before it replaces a venue’s address with the one that it h
   await expect(address).toHaveValue('Behind the harbour wall');
   await venue.getByRole('button', { name: 'Replace', exact: true }).click();
   await expect(address).toHaveValue(/Ferry Lane|Mill Street|Park Road/);
+  await expect(thirdLine).toHaveValue('');
 
   // The member corrects the postcode. The position of the wrong postcode arrives later, and must not replace the new
   // one.

@@ -12,7 +12,7 @@ const componentTypeByField = {
 
 export type Coordinates = Required<Pick<EventVenue, 'latitude' | 'longitude'>>;
 
-/** The fields of a venue's address, from a place on the map. */
+/** The fields of a venue's address, from a place on the map. They replace the whole earlier address. */
 export function addressFromPlace({ address_components: components }: Place): Partial<EventVenue> {
   const componentName = (componentType: string) => {
     const component = components.find(({ types }) => types.some((type) => type.includes(componentType)));
@@ -22,7 +22,7 @@ export function addressFromPlace({ address_components: components }: Place): Par
     field,
     componentName(componentType),
   ]);
-  return Object.fromEntries(fields);
+  return { ...Object.fromEntries(fields), address3: '' };
 }
 
 export function coordinatesOf({ geometry }: Place): Coordinates | undefined {

@@ -1,4 +1,13 @@
-import { Component, computed, inject, input, type OnInit, signal } from '@angular/core';
+import {
+  Component,
+  computed,
+  ElementRef,
+  inject,
+  input,
+  type OnInit,
+  signal,
+  viewChild,
+} from '@angular/core';
 import { toSignal } from '@angular/core/rxjs-interop';
 import { LanguageService } from '@app/platform/data/language.service';
 import { ToastService } from '@app/platform/data/toast.service';
@@ -60,6 +69,9 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     'state',
     'postCode',
   ];
+  private readonly addressList = viewChild.required<string, ElementRef<HTMLElement>>('addressList', {
+    read: ElementRef,
+  });
   private readonly changes = signal<Partial<EventVenue>>({});
   protected readonly venue = computed(() => ({ ...this.location(), ...this.changes() }));
   /** Whether the person has changed anything. An address that the search has found doesn't count. */
@@ -200,9 +212,14 @@ export class EditNewLocationComponent extends FormScreen<{ venue: EventVenue }> 
     const { venueName, country = '' } = this.venue();
     const addressBefore = this.addressText();
     const place = await this.geocoding.findPlace({ address: `${venueName},${country}` });
-    // Keep what somebody has typed in the meantime.
+    // Keep what somebody has typed in the meantime, or is about to type.
     const hasChangedAddress = this.addressText() !== addressBefore;
-    if (!place || hasChangedAddress) return;
+    const isInAddressField = this.addressList().nativeElement.contains(document.activeElement);
+    if (hasChangedAddress || isInAddressField) {
+      this.doneLookup.set(false);
+      return;
+    }
+    if (!place) return;
 
     this.setFields({ ...addressFromPlace(place), ...coordinatesOf(place) });
     this.rememberPosition();
