@@ -65,6 +65,29 @@ export function reportNewGuardian(sender: Sender, child: Member, guardianId: num
   }
 }
 
+const newGuardianLetterForOfficers: typeof newGuardianLetter = {
+  en: (values) => newGuardianLetter.en({ ...values, isForReader: false }),
+  es: (values) => newGuardianLetter.es({ ...values, isForReader: false }),
+};
+
+/**
+ * Tells the other administrators that one of them has become a child’s guardian by their own decision. Otherwise, if the
+ * child has nobody else in the club, only the child would know that this adult may now write to it alone.
+ */
+export function reportOwnGuardianship(sender: Sender, child: Member, guardianId: number): void {
+  const { world, club } = sender;
+  const record = world.familyRecordOf(club, child.userAccountId);
+  if (!record || !mayNeedGuardian(record)) return;
+
+  // The other guardians get a letter of their own.
+  const informedIds = [guardianId, ...child.guardianIds];
+  const readerIds = administratorIdsOf(sender).filter((id) => !informedIds.includes(id));
+  sendLetter({ world, club, userId: 0 }, readerIds, newGuardianLetterForOfficers, {
+    guardian: safeName(fullName(world.personIn(club, guardianId) ?? {})),
+    child: safeName(fullName(world.personIn(club, child.userAccountId) ?? {})),
+  });
+}
+
 const lostGuardianLetter: LetterTemplate<{ child: string } & RecipientDetails> = {
   en: ({ child, club }) => ({
     subject: `You can no longer act for ${child} in ${club}`,

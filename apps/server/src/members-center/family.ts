@@ -4,7 +4,7 @@ import type { MembersCenterMethods } from '@common/wire/members-center';
 import { refuseToRemoveOtherParent } from '../contacts/administrators';
 import { addGuardiansToAllTeams } from '../contacts/joining-team';
 import { removeFromClub } from '../contacts/leaving-club';
-import { reportLostGuardian, reportNewGuardian } from '../contacts/new-guardians';
+import { reportLostGuardian, reportNewGuardian, reportOwnGuardianship } from '../contacts/new-guardians';
 import { member } from '../contacts/record-access';
 import { MemberView, pushMember } from '../contacts/records';
 import { removeFormerGuardian } from '../contacts/roles';
@@ -102,6 +102,9 @@ function saveFamilyLink(
     addGuardiansToAllTeams(session.world, dependant);
     if (!wasGuardian) {
       reportNewGuardian(session, dependant, userAccountId);
+      if (userAccountId === session.actingUserId) {
+        reportOwnGuardianship(session, dependant, userAccountId);
+      }
     }
     return;
   }

@@ -147,6 +147,20 @@ it('tells the child’s other guardians of a new one, who joins the child’s te
   expect(karim.email).not.toBe(noor.email);
 });
 
+it('tells the other administrators if one of them makes himself a child’s guardian', async () => {
+  const { world, ask, sami, child } = setUp();
+  child.joined -= 60_000;
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const { userAccountId: guardianUserId } = world.personNamed(coach);
+  world.membership(club, guardianUserId)!.isAdministrator = true;
+  const link = { guardianUserId, dependantUserId: sami.userAccountId, relationshipType: 'Uncle' };
+  await ask(coach, 'addUserRelation', { ...link, guardian: true });
+  const letters = world.outbox.letters.filter(({ subject }) => subject.endsWith('has a new guardian'));
+  const readers = [administrator, 'Noor Haddad'].map((name) => world.personNamed(name).email);
+  expect(letters.map(({ to }) => to).sort()).toEqual(readers.sort());
+  expect(letters.every(({ text }) => text.includes(coach))).toBe(true);
+});
+
 it('tells adults what their new guardian can do, which isn’t to read their chats', async () => {
   const { world, ask, noor } = setUp();
   vi.useFakeTimers({ toFake: ['setTimeout'] });
