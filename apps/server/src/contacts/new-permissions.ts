@@ -37,8 +37,8 @@ const newPermissionLetter: LetterTemplate<PermissionValues> = {
 
 /**
  * Tells a member’s family if somebody has ended the refusal of photos or of a public name. The other parent may have had
- * a reason for it, such as somebody who mustn’t find the child. The family is also told if a child allows this before a
- * parent has answered, because the app then no longer asks the parents.
+ * a reason for it, such as somebody who mustn’t find the child. The family is also told if a child, a coach or an officer
+ * allows this before a parent has answered, because the app then no longer asks the parents.
  */
 export function reportNewPermission(
   session: Session,
@@ -51,14 +51,15 @@ export function reportNewPermission(
     hasRefused({ address: previousAddress }),
   );
   const isAnyEnded = () => endedRefusals.some((hasRefused) => !hasRefused({ address: currentAddress() }));
-  const isByChild = isChildsOwnChange(session, member);
-  const isAllowedByChild = () =>
-    isByChild && permissionNames.some((name) => currentAddress()?.[name] && !previousAddress?.[name]);
-  if (!isAnyEnded() && !isAllowedByChild()) return;
+  const isByParent =
+    session.forMember(actingUserId).canActFor(member.userAccountId) && !isChildsOwnChange(session, member);
+  const isAllowedForParents = () =>
+    !isByParent && permissionNames.some((name) => currentAddress()?.[name] && !previousAddress?.[name]);
+  if (!isAnyEnded() && !isAllowedForParents()) return;
 
   runLater(CORRECTION_MS, () => {
     const wasRefused = isAnyEnded();
-    if (!wasRefused && !isAllowedByChild()) return;
+    if (!wasRefused && !isAllowedForParents()) return;
 
     const details = {
       changedBy: safeName(fullName(world.personIn(club, actingUserId) ?? {})),

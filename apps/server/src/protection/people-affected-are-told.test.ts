@@ -607,6 +607,7 @@ it('tells a girl and her mother, once for each sitting, what a webmaster publish
 
 it.each([
   ['daughter', 'Mei Marsh', ['Harriet Marsh']],
+  ['administrator', administrator, ['Harriet Marsh']],
   ['mother', 'Harriet Marsh', []],
 ])(
   'tells a mother if photos are allowed before she has been asked, unless she does this herself: %s',
@@ -627,7 +628,7 @@ it.each([
     await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const expectedEmails = expectedReaders.map((name) => ({
       to: world.personNamed(name).email,
-      text: expect.stringMatching(/^Mei Marsh has just allowed Saltmarsh/),
+      text: expect.stringContaining(`${answeredBy} has just allowed Saltmarsh`),
     }));
     expect(newEmails()).toEqual(expectedEmails);
   },
