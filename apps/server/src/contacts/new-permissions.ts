@@ -1,5 +1,6 @@
 import { fullName, hasRefusedPhotos, hasRefusedToBeNamed } from '@common/members';
 import type { ContactAddress } from '@common/wire/contacts';
+import { areaState } from '../area-state';
 import { runLater } from '../background';
 import type { Session } from '../handlers';
 import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName } from '../letters';
@@ -35,6 +36,9 @@ const newPermissionLetter: LetterTemplate<PermissionValues> = {
   },
 };
 
+/** Photos and the public name are allowed one after the other, but one letter is enough for both. */
+const membersWithWaitingLetter = areaState(() => new Set<Member>());
+
 /**
  * Tells a member’s family if somebody has ended the refusal of photos or of a public name. The other parent may have had
  * a reason for it, such as somebody who mustn’t find the child. The family is also told if a child, a coach or an officer
@@ -55,9 +59,12 @@ export function reportNewPermission(
     session.forMember(actingUserId).canActFor(member.userAccountId) && !isChildsOwnChange(session, member);
   const isAllowedForParents = () =>
     !isByParent && permissionNames.some((name) => currentAddress()?.[name] && !previousAddress?.[name]);
-  if (!isAnyEnded() && !isAllowedForParents()) return;
+  const waitingMembers = membersWithWaitingLetter(world);
+  if (waitingMembers.has(member) || (!isAnyEnded() && !isAllowedForParents())) return;
 
+  waitingMembers.add(member);
   runLater(CORRECTION_MS, () => {
+    waitingMembers.delete(member);
     const wasRefused = isAnyEnded();
     if (!wasRefused && !isAllowedForParents()) return;
 

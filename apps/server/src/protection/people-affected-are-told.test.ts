@@ -625,6 +625,9 @@ it.each([
     await ask(answeredBy, 'answerRegistrationOption', {
       registrationOption: { ...question, value: { userAccountId: id(child), booleanValue: true } },
     });
+    // One email is enough for both.
+    const updateFields = { address: { publicationConsent: true } };
+    await ask(answeredBy, 'updateProfile', { targetUserAccountId: id(child), updateFields } as never);
     await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const expectedEmails = expectedReaders.map((name) => ({
       to: world.personNamed(name).email,
