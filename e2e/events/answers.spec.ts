@@ -1,4 +1,5 @@
 import { DAY_MS, MINUTE_MS } from '@common/time';
+import { isCancelled } from '@common/events';
 import { createInvitee } from '../../apps/server/src/events/invitees';
 import { calendarOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
@@ -216,4 +217,34 @@ test('a mother can answer for her daughter as soon as the club has accepted the 
   await expect(match.getByRole('button', { name: 'Answer for your family' })).toBeVisible({
     timeout: 30_000,
   });
+});
+
+test('a mother who says “Yes” hears that her son has another match at that time', async ({
+  page,
+  server: { world },
+}) => {
+  const calendar = calendarOf(world, 'saltmarsh');
+  const sami = world.personNamed('Sami Haddad').userAccountId;
+  const [match, other] = [...calendar.events.values()].filter(
+    (event) =>
+      event.eventType === 'Fixture' &&
+      event.startDate > Date.now() &&
+      !isCancelled(event) &&
+      calendar.inviteesOf(event).has(sami),
+  );
+  if (!match || !other) throw new Error('Sami has no two matches');
+
+  Object.assign(other, {
+    startDate: match.startDate,
+    matchTime: match.matchTime + 20 * MINUTE_MS,
+    endDate: -1,
+  });
+  for (const [event, responseType] of [[match, null] as const, [other, 'Yes'] as const]) {
+    const places = calendar.inviteesOf(event);
+    places.set(sami, { ...places.get(sami)!, responseType, selected: -1 });
+  }
+  await page.goto(`/app/events/open/${match.eventFixtureId}`);
+  const answers = page.locator('app-open-event app-availability-view').filter({ hasText: 'Sami' });
+  await answers.getByRole('button', { name: 'Yes' }).click();
+  await expect(page.getByText(`Sami also has “${other.opponent}” at that time`)).toBeVisible();
 });

@@ -36,6 +36,8 @@ import { EventFixtureUtilsService } from '../data/event-fixture-utils.service';
 import { EventFixtureService } from '../data/event-fixture.service';
 import { EventRightsService } from '../data/event-rights.service';
 import { isContactPerson, uninvitedManagers } from '../data/invited';
+import { KnownEventsService } from '../data/known-events.service';
+import { simultaneousEvents } from '../data/simultaneous-events';
 import { availabilityPopover, eventManagersList } from '../events.screens';
 
 const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
@@ -45,6 +47,7 @@ const answersByEventType: Record<EventFixture['eventType'], ResponseType[]> = {
 };
 
 const MAX_NOTE_LENGTH = 200;
+const CLASH_TOAST_MS = 6000;
 /** How long to wait for the club's members, who may include managers that aren't invited. */
 const MEMBERS_TIMEOUT_MS = 5000;
 
@@ -69,6 +72,7 @@ export class AvailabilityViewComponent {
   private readonly alerts = inject(AlertsService);
   private readonly addressBook = inject(AddressBookService);
   private readonly dates = inject(DateTimeService);
+  private readonly knownEvents = inject(KnownEventsService);
   private readonly language = inject(LanguageService);
   private readonly modals = inject(ModalService);
   private readonly offlineCheck = inject(OfflineCheckService);
@@ -249,7 +253,30 @@ export class AvailabilityViewComponent {
 
   private async saveAnswer(eventUser: EventUser, responseType: ResponseType | null): Promise<void> {
     const notifyOthers = true;
-    await this.events.saveResponseToEvent({ ...eventUser, responseType, responseMessage: '' }, notifyOthers);
+    const savedUser = await this.events.saveResponseToEvent(
+      { ...eventUser, responseType, responseMessage: '' },
+      notifyOthers,
+    );
+    if (savedUser?.responseType === 'Yes') {
+      await this.mentionClashingEvent();
+    }
+  }
+
+  /** Says if the person is already going to another event at the same time. */
+  private async mentionClashingEvent(): Promise<void> {
+    const { userAccountId } = this.contact();
+    for (const otherEvent of simultaneousEvents(this.event(), this.knownEvents.events)) {
+      const eventUsers = await this.events.loadInvitedOrStored(otherEvent.eventFixtureId);
+      const eventUser = eventUsers.find((user) => user.userAccountId === userAccountId);
+      const isComing = isSelected(eventUser) || eventUser?.responseType === 'Yes';
+      if (isComing) {
+        const textKey = this.isMe() ? 'event.clash.own' : 'event.clash.other';
+        const eventName = otherEvent.opponent || otherEvent.title;
+        const message = this.language.text(textKey, { ...this.nameParams(), event: eventName });
+        await this.toasts.presentTimedToast(message, { duration: CLASH_TOAST_MS });
+        return;
+      }
+    }
   }
 
   /** Opens the buttons for an answer, if only a small icon is shown. */
@@ -362,6 +389,7 @@ export class AvailabilityViewComponent {
     const day = this.dates.toFormat(startDate, 'cccc');
     const message = this.language.text('event.confirmMessage', { day });
     void this.alerts.showMessage('event.confirmedHeading', message);
+    await this.mentionClashingEvent();
   }
 
   /** Shows the managers, because they can still enter an answer after the deadline. */
