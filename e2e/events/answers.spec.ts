@@ -1,5 +1,5 @@
-import { DAY_MS, MINUTE_MS } from '@common/time';
 import { isCancelled } from '@common/events';
+import { DAY_MS, MINUTE_MS } from '@common/time';
 import { createInvitee } from '../../apps/server/src/events/invitees';
 import { calendarOf } from '../../apps/server/src/events/state';
 import { expect, test } from '../journey';
