@@ -42,6 +42,9 @@ test('an administrator accepts and declines people, undoes both, and sends a rem
   await expect(priyanka).toContainText('Priyanka has been declined');
   await page.getByRole('button', { name: 'Check again' }).click();
   await page.getByRole('button', { name: 'Declined users (1)' }).click();
+  // Another administrator may have to explain the decision to the family.
+  await expect(page.getByText('Declined by Gwenllian Prys-Abercrombie')).toBeVisible();
+  await expect(page.getByText('on the left')).toBeVisible();
   await page.getByRole('button', { name: 'Back to waiting' }).click();
   await page.getByRole('button', { name: 'Yes' }).click();
   await expect(priyanka.getByRole('button', { name: 'Accept' })).toBeVisible();

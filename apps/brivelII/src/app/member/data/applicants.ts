@@ -50,8 +50,8 @@ function compareLatestFirst(applicantA: Applicant, applicantB: Applicant): numbe
 }
 
 /**
- * The names of an applicant's guardians and dependants, and the message that the family has written to the club. If the
- * child has no message, those of the parents are used.
+ * The names of an applicant's guardians and dependants, and what the family has written to the club. The parents may
+ * have written the same about themselves as about the child.
  */
 export function describeFamilyOfApplicant(
   applicant: Contact,
@@ -62,14 +62,15 @@ export function describeFamilyOfApplicant(
   const guardians = findMembers(guardianIdsOf(applicant, addressBookId));
   const dependants = findMembers(dependantIdsOf(applicant, addressBookId));
   const listNames = (people: Contact[]) => people.map((person) => fullName(person)).join(', ');
+  const ownMessage = applicant.address.waitingData?.message ?? '';
   const guardianMessages = guardians.flatMap(({ firstName, address }) => {
     const message = address?.waitingData?.message;
-    return message ? `${firstName}: ${message}` : [];
+    return message && message !== ownMessage ? `${firstName}: ${message}` : [];
   });
   return {
     guardians: listNames(guardians),
     dependants: listNames(dependants.filter((person) => !isDeletedMember(person))),
-    message: applicant.address.waitingData?.message || guardianMessages.join('\n'),
+    message: [ownMessage, ...guardianMessages].filter(Boolean).join('\n'),
   };
 }
 

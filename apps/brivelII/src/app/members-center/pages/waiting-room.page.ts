@@ -38,7 +38,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
-import { ageOf, dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
+import { ageOf, dependantIdsOf, fullName, guardianIdsOf, isWaiting, labelsById } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -150,8 +150,9 @@ export class WaitingRoomPage implements OnDestroy {
     // Guardians may be loaded later, so this is calculated again when the address book changes.
     this.allMembers();
     const findMember = (id: number) => this.addressBook.getContactSync(id);
+    const { open, declined } = this.applicants();
     return new Map(
-      this.applicants().open.map(({ contact }) => [
+      [...open, ...declined].map(({ contact }) => [
         contact.userAccountId,
         describeFamilyOfApplicant(contact, findMember),
       ]),
@@ -296,6 +297,12 @@ export class WaitingRoomPage implements OnDestroy {
 
   ngOnDestroy(): void {
     clearTimeout(this.timer);
+  }
+
+  /** The name of whoever has declined this person, so that another administrator can ask them about it. */
+  protected nameOfDecider({ address }: Contact): string {
+    const decider = this.addressBook.getContactSync(address.waitingData?.declinedById ?? 0);
+    return decider ? fullName(decider) : '';
   }
 
   private filterBySection(applicants: Applicant[]): Applicant[] {

@@ -100,6 +100,11 @@ export class ClubWaitingPage {
     return people.length > 0 && people.every(({ address }) => !!address.waitingData?.declinedById);
   });
 
+  /** The people about whom the family can write to the club. It doesn't read messages about those it has declined. */
+  protected readonly undecidedPeople = computed(
+    () => this.userMessageList()?.filter(({ address }) => !address.waitingData?.declinedById) ?? [],
+  );
+
   /** Whether somebody in the family has already written to the club, or was declined. */
   protected readonly hasMessageOrRefusal = computed(() => {
     const people = this.userMessageList() ?? [];
@@ -164,7 +169,7 @@ export class ClubWaitingPage {
 
   /** Copies the first message to the other members of the family. */
   protected updateTextArea(isChecked: boolean): void {
-    const [firstPerson, ...others] = this.userMessageList() ?? [];
+    const [firstPerson, ...others] = this.undecidedPeople();
     if (!isChecked || !firstPerson) return;
 
     for (const person of others) {
@@ -175,7 +180,7 @@ export class ClubWaitingPage {
   /** Sends the messages. Those that fail stay in their fields, for another attempt. */
   private async send(): Promise<void> {
     this.hasStartedSending = true;
-    const people = this.userMessageList() ?? [];
+    const people = this.undecidedPeople();
     let areAllSaved = true;
     for (const person of people) {
       const isSaved = await this.saveMessage(person);
