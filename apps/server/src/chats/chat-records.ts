@@ -38,6 +38,11 @@ export interface Chat {
   openedBy: Set<number>;
   /** When members have reported the conversation to the club. */
   reportedAt: Map<number, readonly number[]>;
+  /**
+   * For each administrator who may decide about a report of a team’s chat, the time from which they can read the chat if
+   * they join it. Otherwise, nobody could delete what a coach has written who has then left the club.
+   */
+  readableFrom: Map<number, number>;
 }
 
 export const findMember = ({ members }: Pick<Chat, 'members'>, userId: number): ChatMember | undefined =>

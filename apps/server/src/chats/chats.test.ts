@@ -326,6 +326,39 @@ it('tells people who join a group nothing about the messages and polls from befo
   }
 });
 
+it('lets only administrators who join a team after a report read and delete what was reported', async () => {
+  const { ask, world } = server();
+  const { teamId } = world.teamsOf('saltmarsh').find(({ name }) => name === 'Under 14 Herons')!;
+  const idOf = (name: string) => world.personNamed(name).userAccountId;
+  const chats = chatsOf(world);
+  const chat = chats.startChat('saltmarsh', ['Zac Rossi', 'Ade Abara'].map(idOf), {
+    conversationType: 'Group',
+    labels: [{ contactLabelId: teamId }],
+  });
+  const { conversationId, conversationHash } = chat.record;
+  const key = { conversationId, conversationHash };
+  const sent = await ask('Zac Rossi', 'sendMessage', {
+    ...said,
+    ...key,
+    message: 'We lost because of Benedict',
+  });
+  const asked = { ...key, conversationMessageId: sent.conversationMessageId };
+
+  chats.addMember(chat, idOf('Bo Li'));
+  const formerAdministrator = world.membership('saltmarsh', idOf('Wren Ito'))!;
+  formerAdministrator.isAdministrator = true;
+  await ask('Ade Abara', 'reportConversation', { conversationId, description: 'He insults my son' });
+  formerAdministrator.isAdministrator = false;
+  for (const name of ['Gwenllian Prys-Abercrombie', 'Wren Ito']) {
+    chats.addMember(chat, idOf(name));
+  }
+  for (const name of ['Bo Li', 'Wren Ito']) {
+    expect(await ask(name, 'getConversationMessage', asked)).toContain('can’t find');
+  }
+  await ask('Gwenllian Prys-Abercrombie', 'deleteMessage', asked);
+  expect(chat.messages[0]?.deleted).toBeGreaterThan(0);
+});
+
 it('keeps messages readable for somebody who has reported them before they were deleted', async () => {
   const { ask, chat } = server();
   const { key } = chat('Tour committee');

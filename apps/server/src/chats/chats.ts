@@ -83,6 +83,7 @@ export class Chats {
       stateWhenLeft: new Map(),
       openedBy: new Set([creatorId]),
       reportedAt: new Map(),
+      readableFrom: new Map(),
     };
     for (const userId of this.guardians.withGuardians(club, userIds, {
       isByChoice: hasChosenMembers(chat),
@@ -152,7 +153,13 @@ export class Chats {
     return existingMember;
   }
 
-  private createMember({ club, record }: Chat, userAccountId: number, joinedAt: number): ChatMember {
+  private createMember(
+    { club, record, readableFrom }: Chat,
+    userAccountId: number,
+    joinedAt: number,
+  ): ChatMember {
+    const isAdministrator = !!this.world.membership(club, userAccountId)?.isAdministrator;
+    const reportedFrom = isAdministrator ? readableFrom.get(userAccountId) : undefined;
     return {
       unseen: true,
       conversationUserId: this.world.nextId('conversationUser'),
@@ -160,7 +167,7 @@ export class Chats {
       userAccountId,
       firstName: this.world.personIn(club, userAccountId)?.firstName ?? '',
       deleted: -1,
-      joinedDateTimestamp: joinedAt,
+      joinedDateTimestamp: reportedFrom ?? joinedAt,
       removedDateTimestamp: -1,
       sentId: 0,
       sentDateTimestamp: -1,

@@ -32,7 +32,15 @@ import { relativeIdsOf } from '../protection/relatives';
 import { type DeepReadonly, isMissingId, matchesId } from '../record-access';
 import type { Member, World } from '../world';
 import { type ChatAccess, openToRead, openToWrite } from './access';
-import { type Chat, type ChatMember, findMember, isOpenGroup, isUserInChat, writersOf } from './chat-records';
+import {
+  type Chat,
+  type ChatMember,
+  findMember,
+  hasChosenMembers,
+  isOpenGroup,
+  isUserInChat,
+  writersOf,
+} from './chat-records';
 import { type Chats, withoutPrivateMarks, withPrivateMarks } from './chats';
 import { reportLetter } from './letters';
 import { openOneToOneChat, refuseToWriteToChildAlone } from './messages';
@@ -130,9 +138,14 @@ export const conversationHandlers: Handlers<ChatsMethods> = {
   }),
 
   reportConversation: allow('account', ({ conversationId, description }, session) => {
-    const { chat } = openToRead({ conversationId }, session);
+    const { chat, ownMember } = openToRead({ conversationId }, session);
     const earlierReports = chat.reportedAt.get(session.userId) ?? [];
     chat.reportedAt.set(session.userId, [...earlierReports, Date.now()]);
+    if (!hasChosenMembers(chat)) {
+      for (const { userAccountId } of findReportReaders(session.world, chat, session.userId).flat()) {
+        chat.readableFrom.set(userAccountId, ownMember.joinedDateTimestamp);
+      }
+    }
     sendReport(session, chat, description);
     return { conversationReported: true };
   }),
@@ -236,6 +249,7 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     text: description,
     guardians: formatter.list(namesOfGuardiansReadingAlong(session, chat)),
     picture: addressOfGroupPicture(session, chat),
+    isTeamChat: !!chat.record.labels?.length && !chat.record.eventFixtureId,
   };
   const isReceived = findReportReaders(world, chat, userId).some((readers) => {
     const readerIds = readers.map(({ userAccountId }) => userAccountId);
@@ -244,7 +258,8 @@ function sendReport(session: Session, chat: Chat, description: string): void {
   if (!isReceived) {
     const { email = '' } = world.accounts.get(support.userAccountId) ?? {};
     const language = websiteLanguage(clubRecord);
-    sendLetterToAddress(sender, email, language, reportLetter, report, { isKnownAddress: true });
+    const reportForSupport = { ...report, isTeamChat: false };
+    sendLetterToAddress(sender, email, language, reportLetter, reportForSupport, { isKnownAddress: true });
   }
 }
 

@@ -54,6 +54,8 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
   guardians: string;
   /** The address of a group’s own picture. Empty if it has none. */
   picture: string;
+  /** Whether an administrator can join the chat through the team, to delete messages. */
+  isTeamChat: boolean;
 }
 
 /**
@@ -62,7 +64,7 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
  * also says who reads along when somebody writes to the child.
  */
 export const reportLetter: LetterTemplate<ReportValues> = {
-  en: ({ from, title, text, guardians, picture }) => ({
+  en: ({ from, title, text, guardians, picture, isTeamChat }) => ({
     subject: `${from} reported “${title}”`,
     text: [
       text,
@@ -70,11 +72,13 @@ export const reportLetter: LetterTemplate<ReportValues> = {
       guardians &&
         `What you write to ${from} in the app or by email also reaches ${guardians}. If this could be about them, please talk to ${from} in person.`,
       `Only the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
+      isTeamChat &&
+        'To delete messages, an administrator can join the team, and will then also see what was written before.',
     ]
       .filter(Boolean)
       .join('\n\n'),
   }),
-  es: ({ from, title, text, guardians, picture }) => ({
+  es: ({ from, title, text, guardians, picture, isTeamChat }) => ({
     subject: `${from} ha denunciado «${title}»`,
     text: [
       text,
@@ -82,6 +86,8 @@ export const reportLetter: LetterTemplate<ReportValues> = {
       guardians &&
         `Lo que escribas a ${from} en la app o por correo también llega a ${guardians}. Si pudiera tratarse de ellos, habla con ${from} en persona.`,
       `Solo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
+      isTeamChat &&
+        'Para borrar mensajes, un administrador puede unirse al equipo. Así también verá lo que se escribió antes.',
     ]
       .filter(Boolean)
       .join('\n\n'),
