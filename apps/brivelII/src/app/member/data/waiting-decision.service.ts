@@ -34,6 +34,12 @@ export class WaitingDecisionService {
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
 
+  /** The name of whoever has declined this person, so that other administrators can ask them about it. */
+  nameOfDecider({ address }: Contact): string {
+    const decider = this.addressBook.getContactSync(address.waitingData?.declinedById ?? 0);
+    return decider ? fullName(decider) : '';
+  }
+
   /**
    * Saves a decision about an applicant, and about their guardians if these are waiting, too. Returns all of them. If
    * saving fails, it shows the error and returns false.

@@ -57,7 +57,7 @@ export class MemberProfileComponent extends ModalScreen<Contact> {
   private readonly paneMessages = inject(PaneMessagesService);
   protected readonly contacting = inject(MemberContactService);
   protected readonly roles = inject(RoleNamesService);
-  private readonly decisions = inject(WaitingDecisionService);
+  protected readonly decisions = inject(WaitingDecisionService);
   private readonly teams = inject(TeamQuestionService);
   private readonly stack = inject(IonNav, { optional: true });
 

@@ -38,7 +38,7 @@ import { ionic } from '@app/shared/ionic';
 import { ModalService, sidePanel } from '@app/shared/modal.service';
 import { Task } from '@app/shared/task';
 import { firstDefinedValue } from '@common/loadable';
-import { ageOf, dependantIdsOf, fullName, guardianIdsOf, isWaiting, labelsById } from '@common/members';
+import { ageOf, dependantIdsOf, guardianIdsOf, isWaiting, labelsById } from '@common/members';
 import { MINUTE_MS } from '@common/time';
 import { withTimeout } from '@common/wait';
 import type { Contact } from '@common/wire/contacts';
@@ -82,7 +82,7 @@ export class WaitingRoomPage implements OnDestroy {
   private readonly addressBook = inject(AddressBookService);
   private readonly contacting = inject(MemberContactService);
   private readonly dates = inject(DateTimeService);
-  private readonly decisions = inject(WaitingDecisionService);
+  protected readonly decisions = inject(WaitingDecisionService);
   private readonly moreInfo = inject(MoreInfoService);
   private readonly labels = inject(ContactLabelService);
   private readonly language = inject(LanguageService);
@@ -297,12 +297,6 @@ export class WaitingRoomPage implements OnDestroy {
 
   ngOnDestroy(): void {
     clearTimeout(this.timer);
-  }
-
-  /** The name of whoever has declined this person, so that another administrator can ask them about it. */
-  protected nameOfDecider({ address }: Contact): string {
-    const decider = this.addressBook.getContactSync(address.waitingData?.declinedById ?? 0);
-    return decider ? fullName(decider) : '';
   }
 
   private filterBySection(applicants: Applicant[]): Applicant[] {
