@@ -1,5 +1,5 @@
 import { isUpcoming } from '@common/events';
-import { HOUR_MS } from '@common/time';
+import { DAY_MS, HOUR_MS } from '@common/time';
 import { ChatStatusMessage, type ConversationUser, POLL_TIME_MESSAGE } from '@common/wire/chats';
 import type { Method } from '@common/wire/wire';
 import { describe, expect, it } from 'vitest';
@@ -347,12 +347,16 @@ it('lets only administrators who join a team after a report read and delete what
   chats.addMember(chat, idOf('Bo Li'));
   const formerAdministrator = world.membership('saltmarsh', idOf('Wren Ito'))!;
   formerAdministrator.isAdministrator = true;
+  world.membership('saltmarsh', idOf('Grace Park'))!.isAdministrator = true;
   await ask('Ade Abara', 'reportConversation', { conversationId, description: 'He insults my son' });
   formerAdministrator.isAdministrator = false;
   for (const name of ['Gwenllian Prys-Abercrombie', 'Wren Ito']) {
     chats.addMember(chat, idOf(name));
   }
-  for (const name of ['Bo Li', 'Wren Ito']) {
+  // Somebody who joins the team much later has another reason.
+  chat.reportedAt.set(idOf('Ade Abara'), [Date.now() - 31 * DAY_MS]);
+  chats.addMember(chat, idOf('Grace Park'));
+  for (const name of ['Bo Li', 'Wren Ito', 'Grace Park']) {
     expect(await ask(name, 'getConversationMessage', asked)).toContain('can’t find');
   }
   await ask('Gwenllian Prys-Abercrombie', 'deleteMessage', asked);

@@ -1,4 +1,5 @@
 import { isDeletedMessage, isInConversation, wasMemberWhenSent } from '@common/conversations';
+import { DAY_MS } from '@common/time';
 import type {
   Attachment,
   Conversation,
@@ -27,6 +28,9 @@ import {
 import { ChatVisibility } from './chat-visibility';
 
 export type NewMessage = Partial<ConversationMessage> & { userAccountId: number };
+
+/** After this time, an administrator who joins a team no longer sees what was written before a report. */
+const TIME_TO_CHECK_REPORT_MS = 30 * DAY_MS;
 
 /** All conversations of the server, with the polls and files in their messages. */
 export class Chats {
@@ -154,12 +158,14 @@ export class Chats {
   }
 
   private createMember(
-    { club, record, readableFrom }: Chat,
+    { club, record, reportedAt, readableFrom }: Chat,
     userAccountId: number,
     joinedAt: number,
   ): ChatMember {
     const isAdministrator = !!this.world.membership(club, userAccountId)?.isAdministrator;
-    const reportedFrom = isAdministrator ? readableFrom.get(userAccountId) : undefined;
+    const lastReportedAt = Math.max(0, ...[...reportedAt.values()].flat());
+    const canCheckReport = isAdministrator && lastReportedAt > Date.now() - TIME_TO_CHECK_REPORT_MS;
+    const reportedFrom = canCheckReport ? readableFrom.get(userAccountId) : undefined;
     return {
       unseen: true,
       conversationUserId: this.world.nextId('conversationUser'),

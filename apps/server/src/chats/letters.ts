@@ -73,7 +73,7 @@ export const reportLetter: LetterTemplate<ReportValues> = {
         `What you write to ${from} in the app or by email also reaches ${guardians}. If this could be about them, please talk to ${from} in person.`,
       `Only the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
       isTeamChat &&
-        'To delete messages, an administrator can join the team, and will then also see what was written before.',
+        'To delete messages, an administrator can join the team within 30 days, and will then also see what was written before.',
     ]
       .filter(Boolean)
       .join('\n\n'),
@@ -87,7 +87,7 @@ export const reportLetter: LetterTemplate<ReportValues> = {
         `Lo que escribas a ${from} en la app o por correo también llega a ${guardians}. Si pudiera tratarse de ellos, habla con ${from} en persona.`,
       `Solo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
       isTeamChat &&
-        'Para borrar mensajes, un administrador puede unirse al equipo. Así también verá lo que se escribió antes.',
+        'Para borrar mensajes, un administrador puede unirse al equipo en los próximos 30 días. Así también verá lo que se escribió antes.',
     ]
       .filter(Boolean)
       .join('\n\n'),
