@@ -1,5 +1,6 @@
 import { expect, it } from 'vitest';
 import { chatsOf } from '../chats/state';
+import { notificationsOf } from '../newsfeed/notifications';
 import { createPass } from '../passes';
 import { RequestDispatcher } from '../request-dispatcher';
 import { requestSender } from '../testing/asking';
@@ -77,6 +78,39 @@ it('does not let a child change their own birthday to become an adult', async ()
   expect(sami.occupation).toBe('Pupil');
   await change('Noor Haddad', 'Sami Haddad', { dob: '01/02/1990' });
   expect(sami.dob).toBe('01/02/1990');
+});
+
+it('tells the coach if a family makes its child younger or older, and the administrators if the coach is in this family', async () => {
+  const { world, id, change } = setUp();
+  const sami = world.personNamed('Sami Haddad');
+  const dob = sami.dob!;
+  const younger = dob.replace(/\d+$/, (year) => `${Number(year) + 1}`);
+  const newsOf = (name: string) =>
+    notificationsOf(world)
+      .visibleFor(id(name))
+      .filter(({ dravoVoucher }) => dravoVoucher?.club === club)
+      .flatMap(({ directMessage }) => directMessage?.message ?? [])
+      .filter((message) => message.includes('date of birth'));
+  const yearOf = (birthday: string) => birthday.split('/').at(-1);
+
+  await change('Noor Haddad', 'Sami Haddad', { dob, occupation: 'Pupil' });
+  await change(coach, 'Sami Haddad', { dob: younger });
+  await change('Noor Haddad', 'Noor Haddad', { dob: '01/02/1990' });
+  expect(newsOf(coach)).toEqual([]);
+
+  // The mother replaces what the coach has corrected.
+  await change('Noor Haddad', 'Sami Haddad', { dob });
+  expect(newsOf(coach)).toEqual([
+    expect.stringMatching(`Sami Haddad.*${yearOf(younger)}\\. Now.*${yearOf(dob)}\\..*Noor Haddad`),
+  ]);
+  await change('Sami Haddad', 'Sami Haddad', { dob: younger });
+  expect(newsOf(coach)).toHaveLength(2);
+  expect(newsOf(administrator)).toEqual([]);
+
+  world.membership(club, sami.userAccountId)!.namedGuardianIds.push(id(coach));
+  await change('Noor Haddad', 'Sami Haddad', { dob });
+  expect(newsOf(coach)).toHaveLength(2);
+  expect(newsOf(administrator)).toHaveLength(1);
 });
 
 it('does not let a mailed link change a birthday in other clubs', async () => {

@@ -3,6 +3,7 @@ import type { PersonalFields } from '@common/writers';
 import { refuseUnless, type Session } from '../handlers';
 import { addressesAndNumbersOf, isConfirmedByOwner } from '../sign-up/accounts';
 import type { Account, Member } from '../world';
+import { birthdaysInClubs, reportNewBirthday } from './new-birthdays';
 import { reportTakenName } from './taken-names';
 
 /** The person who changes a record, and the pass of the link, if the person uses one. */
@@ -46,6 +47,17 @@ function canSpeakForUnregistered({ world, userId, pass }: Editor, account: Accou
  * true. All other changes only apply in this club.
  */
 export function storePersonalDetails(
+  editor: Editor,
+  member: Member,
+  requestedDetails: Partial<PersonalFields>,
+): boolean {
+  const previousBirthdays = birthdaysInClubs(editor.world, member.userAccountId);
+  const appliesInAllClubs = changePersonalDetails(editor, member, requestedDetails);
+  reportNewBirthday(editor, previousBirthdays);
+  return appliesInAllClubs;
+}
+
+function changePersonalDetails(
   editor: Editor,
   member: Member,
   requestedDetails: Partial<PersonalFields>,

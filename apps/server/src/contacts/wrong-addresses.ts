@@ -2,8 +2,11 @@ import { fullName } from '@common/members';
 import { type Described, hasSimilarFirstName, haveCommonLastName } from '@common/same-person';
 import { websiteLanguage } from '@common/site-pages';
 import { type Language, safeName, type Sender } from '../letters';
-import { notificationsOf } from '../newsfeed/notifications';
-import { notifyTeamManagers, teamManagersOrAdministrators } from '../registration/team-requests';
+import {
+  notifyAboutMember,
+  notifyTeamManagers,
+  teamManagersOrAdministrators,
+} from '../registration/team-requests';
 import type { Member } from '../world';
 
 // If a club types a wrong address for a child, a stranger gets the invitation, and nobody in the family hears of it. So
@@ -62,12 +65,9 @@ function tellManagers(
 
   const nameOf = (person: Described) => safeName(fullName(person));
   const message = texts[websiteLanguage(clubRecord)](nameOf(readerRecord), nameOf(enteredRecord));
-  const directMessage = { message, targetUrl: `/app/contacts/open/${entered.userAccountId}` };
-  const content = { contentType: 'DirectMessage', directMessage };
+  const { userAccountId: readerId } = reader;
   const managerIds = entered.roles.flatMap(({ teamId }) =>
-    teamManagersOrAdministrators(world, reader, teamId),
+    teamManagersOrAdministrators(world, club, teamId, new Set([readerId])),
   );
-  for (const managerId of new Set(managerIds)) {
-    notificationsOf(world).add(managerId, club, 'created', [reader.userAccountId], Date.now(), content);
-  }
+  notifyAboutMember(world, entered, managerIds, readerId, message);
 }

@@ -48,12 +48,18 @@ export function markAsSelfRegistered(world: World, { addressId }: Member): void 
 }
 
 /**
- * The ids of the people who are told about a new member of a team: its managers or, if it has none, the administrators
- * who decide about members.
+ * The ids of the people who are told something about a member of a team: its managers or, if it has none, the
+ * administrators who decide about members. People who are `involved` themselves don’t count.
  */
-export function teamManagersOrAdministrators(world: World, newMember: Member, teamId: number): number[] {
-  const { club } = newMember;
-  const otherMembers = world.members(club).filter((member) => !member.waiting && member !== newMember);
+export function teamManagersOrAdministrators(
+  world: World,
+  club: string,
+  teamId: number,
+  involved: ReadonlySet<number>,
+): number[] {
+  const otherMembers = world
+    .members(club)
+    .filter(({ waiting, userAccountId }) => !waiting && !involved.has(userAccountId));
   const managers = otherMembers.filter(({ roles }) =>
     roles.some((role) => role.teamId === teamId && role.isManager),
   );
@@ -76,12 +82,28 @@ export function notifyTeamManagers(
   for (const { contactLabelId, name, displayTeam } of teams) {
     const team = { contactLabelId, name, displayTeam };
     const content = { contentType: 'ContactLabel', contactLabel: team };
-    for (const recipientId of teamManagersOrAdministrators(world, newMember, contactLabelId)) {
+    const involved = new Set([newMemberId]);
+    for (const recipientId of teamManagersOrAdministrators(world, club, contactLabelId, involved)) {
       if (interaction === 'joined') {
         notificationsOf(world).addOrExtend(recipientId, club, interaction, newMemberId, content);
       } else {
         notificationsOf(world).add(recipientId, club, interaction, [newMemberId], Date.now(), content);
       }
     }
+  }
+}
+
+/** Sends people a message about a member, which opens the member’s profile. `actorId` is who it tells about. */
+export function notifyAboutMember(
+  world: World,
+  { club, userAccountId }: Member,
+  readerIds: readonly number[],
+  actorId: number,
+  message: string,
+): void {
+  const directMessage = { message, targetUrl: `/app/contacts/open/${userAccountId}` };
+  const content = { contentType: 'DirectMessage', directMessage };
+  for (const readerId of new Set(readerIds)) {
+    notificationsOf(world).add(readerId, club, 'created', [actorId], Date.now(), content);
   }
 }
