@@ -692,12 +692,27 @@ it('offers a team’s calendar to its members, for calendar programs that can’
 
   const [folder = '', name = ''] = url.split(/(?<=calendars\/)/);
   const serveFile = calendarPaths(world)[`GET ${folder}` as `GET /${string}`];
-  const { content } = serveFile?.({ subpath: name } as PathRequest) as FileResponse;
-  const lines = String(content).split('\r\n');
+  const readLines = (fileName: string) => {
+    const { content } = serveFile?.({ subpath: fileName } as PathRequest) as FileResponse;
+    return String(content).split('\r\n');
+  };
+  const lines = readLines(name);
   expect(lines.every((line) => Buffer.byteLength(line) <= 75)).toBe(true);
   expect(lines).toContain('SUMMARY:Training');
   expect(lines.filter((line) => line === 'BEGIN:VEVENT').length).toBeGreaterThan(10);
-  world.leaveClub('saltmarsh', world.personNamed('Noor Haddad').userAccountId);
+
+  // If she is signed out on her other devices, somebody who has this calendar on their phone only reads a hint.
+  const noor = world.personNamed('Noor Haddad').userAccountId;
+  world.signOutEverywhere(noor);
+  const linesAfterSignOut = readLines(name);
+  expect(linesAfterSignOut.filter((line) => line.startsWith('SUMMARY:'))).toEqual([
+    expect.stringMatching('^SUMMARY:To see the events of Under 12 Otters here'),
+  ]);
+  expect(linesAfterSignOut.join('')).not.toContain('LOCATION');
+  const renewed = await ask('Noor Haddad', 'getTeamCalendar', asked);
+  expect(readLines(renewed.url.replace(folder, ''))).toContain('SUMMARY:Training');
+
+  world.leaveClub('saltmarsh', noor);
   expect(() => serveFile?.({ subpath: name } as PathRequest)).toThrow('can’t find this calendar');
 });
 

@@ -1,9 +1,11 @@
 import { eventEnd, eventStart, isCancelled, isExistingEvent } from '@common/events';
+import { websiteLanguage } from '@common/site-pages';
 import { HOUR_MS } from '@common/time';
 import { DateTime } from 'luxon';
 import { randomUUID } from 'node:crypto';
 import { areaState } from '../area-state';
 import { FileResponse, refuseUnless, type Paths, type Session } from '../handlers';
+import type { Language } from '../letters';
 import type { StoredClub, World } from '../world';
 import { eventsOf, type StoredEvent } from './state';
 
@@ -16,6 +18,8 @@ interface SubscribedCalendar {
   club: string;
   teamId: number;
   userId: number;
+  /** The credential that the owner’s devices shared at that time. It changes when the owner is signed out everywhere. */
+  sharedCredential: string;
 }
 
 /**
@@ -29,12 +33,20 @@ export function createCalendarUrl({ world, club, userId }: Session, teamId: numb
   if (!publishedEventsOf(world, club, teamId).length) return undefined;
 
   const calendars = subscribedCalendarsOf(world);
-  const [existingFileName] =
-    [...calendars].find(([, calendar]) => calendar.teamId === teamId && calendar.userId === userId) ?? [];
+  const isReusable = (calendar: SubscribedCalendar) =>
+    calendar.teamId === teamId && calendar.userId === userId && !hasEnded(world, calendar);
+  const [existingFileName] = [...calendars].find(([, calendar]) => isReusable(calendar)) ?? [];
   const fileName = existingFileName ?? `${randomUUID()}.ics`;
-  calendars.set(fileName, { club, teamId, userId });
+  calendars.set(fileName, { club, teamId, userId, sharedCredential: world.sharedCredentialOf(userId) });
   return CALENDARS_FOLDER + fileName;
 }
+
+/**
+ * Whether the owner has been signed out on all other devices since. Somebody else, such as a former partner, may have
+ * the calendar on their phone, and mustn’t learn any more where the team plays.
+ */
+const hasEnded = (world: World, { userId, sharedCredential }: SubscribedCalendar): boolean =>
+  sharedCredential !== world.sharedCredentialOf(userId);
 
 /**
  * Whether the owner of a calendar file may still see the team. People who have left the team mustn’t go on reading its
@@ -66,16 +78,38 @@ export const calendarPaths = (world: World): Paths => ({
   },
 });
 
-function calendarLines(world: World, { club, teamId }: SubscribedCalendar, teamName: string): string[] {
+function calendarLines(world: World, calendar: SubscribedCalendar, teamName: string): string[] {
+  const { club, teamId } = calendar;
   const clubRecord = world.clubs.get(club) as StoredClub;
-  const events = publishedEventsOf(world, club, teamId);
+  const entries = hasEnded(world, calendar)
+    ? renewalLines(clubRecord, teamName)
+    : publishedEventsOf(world, club, teamId).flatMap((event) => eventLines(event, clubRecord));
   return [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     'PRODID:-//Brivel//Team calendar//EN',
     `X-WR-CALNAME:${escapeText(teamName)}`,
-    ...events.flatMap((event) => eventLines(event, clubRecord)),
+    ...entries,
     'END:VCALENDAR',
+  ];
+}
+
+const renewalTexts: Record<Language, (teamName: string) => string> = {
+  en: (teamName) => `To see the events of ${teamName} here, add this calendar again in Brivel`,
+  es: (teamName) => `Para ver aquí los eventos de ${teamName}, vuelve a añadir este calendario en Brivel`,
+};
+
+/** An entry for today that replaces all events. Without it, the owner’s own calendar would simply stay out of date. */
+function renewalLines(club: StoredClub, teamName: string): string[] {
+  const now = Date.now();
+  const today = DateTime.fromMillis(now, { zone: club.timezone });
+  return [
+    'BEGIN:VEVENT',
+    `UID:renewal@${club.club}.brivel`,
+    `DTSTAMP:${formatUtcTime(now)}`,
+    `DTSTART;VALUE=DATE:${today.toFormat('yyyyMMdd')}`,
+    `SUMMARY:${escapeText(renewalTexts[websiteLanguage(club)](teamName))}`,
+    'END:VEVENT',
   ];
 }
 
