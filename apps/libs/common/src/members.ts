@@ -307,6 +307,15 @@ export function relativeIds(relations: Contact['guardians'] | undefined, address
 export const dependantIdsOf = (member: Partial<Pick<Contact, 'dependants'>>, addressBookId: number) =>
   responsibleRelativeIds(member.dependants, addressBookId);
 
+type Parent = Pick<Contact, 'userAccountId'> & Partial<Pick<Contact, 'dependants'>>;
+
+/** Whether two members are a parent and a child, or have a child in common. Also true for the same person. */
+export function areFamily(one: Parent, other: Parent, addressBookId: number): boolean {
+  const withChildren = (member: Parent) => [member.userAccountId, ...dependantIdsOf(member, addressBookId)];
+  const idsOfOther = withChildren(other);
+  return withChildren(one).some((id) => idsOfOther.includes(id));
+}
+
 /** The ids of the people who are responsible for a member. An aunt or an emergency contact is also stored as a guardian. */
 export const guardianIdsOf = (member: Partial<Pick<Contact, 'guardians'>>, addressBookId: number) =>
   responsibleRelativeIds(member.guardians, addressBookId);

@@ -1,4 +1,4 @@
-import { canManageMembers, canManagePayments, canSetUpClub } from '@common/rights';
+import { canManagePayments, canSetUpClub } from '@common/rights';
 import { refuseUnless, type Session } from '../handlers';
 import { relativeIdsOf } from '../protection/relatives';
 import { Contacts } from './records';
@@ -40,11 +40,9 @@ export function refuseToRemoveOtherParent(session: Session, userAccountId: numbe
     .some(({ guardianIds }) => [actingUserId, userAccountId].every((id) => guardianIds.includes(id)));
   if (userAccountId === actingUserId || !haveCommonChild) return;
 
-  const family = relativeIdsOf(world, club, actingUserId);
-  const contacts = new Contacts(world, club);
-  const canOtherDecide = world
-    .members(club)
-    .filter((member) => !member.waiting && !member.detailsTypedByClub && !family.has(member.userAccountId))
-    .some((member) => canManageMembers(contacts.contactOf(member)));
-  refuseUnless(!canOtherDecide, 'This is about your own family. Please ask another administrator to do it.');
+  const familyIds = relativeIdsOf(world, club, actingUserId);
+  refuseUnless(
+    !new Contacts(world, club).hasAdministratorOutside(familyIds),
+    'This is about your own family. Please ask another administrator to do it.',
+  );
 }

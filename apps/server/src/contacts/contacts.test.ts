@@ -884,7 +884,7 @@ it('lets an administrator remove themselves from the club if there is another on
   await ask(administrator, 'clubAdmin', { targetUserAccountId: id('Wren Ito'), action: 'add' });
   const { addressId } = world.membership('saltmarsh', targetUserAccountId)!;
   const updateFields = { address: { notes: 'Has the keys to the boathouse' } };
-  await ask(administrator, 'updateProfile', {
+  await ask('Wren Ito', 'updateProfile', {
     addressId,
     addressBookId: 101,
     targetUserAccountId,

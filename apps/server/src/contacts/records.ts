@@ -277,6 +277,20 @@ export class Contacts {
     return address;
   }
 
+  /**
+   * Whether an administrator who doesn’t belong to a family can decide about its members. People whom the club has only
+   * invited don’t count.
+   */
+  hasAdministratorOutside(familyIds: ReadonlySet<number>): boolean {
+    return this.world
+      .members(this.club)
+      .filter(({ isAdministrator, waiting, detailsTypedByClub }) => {
+        const hasOpenedClub = !waiting && !detailsTypedByClub;
+        return isAdministrator && hasOpenedClub;
+      })
+      .some((member) => !familyIds.has(member.userAccountId) && canManageMembers(this.contactOf(member)));
+  }
+
   /** The fields of a member’s address that were changed since they joined. */
   storedAddressOf({ address }: ServerOnly<Contact>): Partial<ContactAddress> | undefined {
     return this.directory.addresses.get(address.addressId);
@@ -455,10 +469,6 @@ export class MemberView {
     return this.familyIds.has(userAccountId);
   }
 
-  private isOwnOrDependant({ userAccountId }: ServerOnly<Contact>): boolean {
-    return userAccountId === this.ownContact.userAccountId || this.dependantIds.includes(userAccountId);
-  }
-
   /** Whether the signed-in person manages a team of this member, or the team that the member is waiting to join. */
   managesTeamOf({ addressLabels, address }: ServerOnly<Contact>): boolean {
     const labelIds = addressLabels.filter(isLive).map(({ contactLabelId }) => contactLabelId);
@@ -500,12 +510,14 @@ export class MemberView {
 
   /** Whether the signed-in person may read and change the club’s notes about a member. */
   canReadNotes(contact: ServerOnly<Contact>): boolean {
-    const isReader = canReadNotes({
-      canManageMembers: canManageMembers(this.ownContact),
-      managesTeamOfMember: this.managesTeamOf(contact),
-      isMemberOrGuardian: this.isOwnOrDependant(contact),
+    const { userAccountId: ownId } = this.ownContact;
+    const familyIds = new Set([ownId, ...this.dependantIds, ...this.guardianIdsOfChildren]);
+    return canReadNotes({
+      canManageMember: this.canManageMember(contact),
+      isFamily: familyIds.has(contact.userAccountId),
+      isOnlyDecider: () =>
+        canManageMembers(this.ownContact) && !this.contacts.hasAdministratorOutside(familyIds),
     });
-    return isReader && !this.isWaiting;
   }
 
   /**

@@ -1,3 +1,4 @@
+import type { Request } from '@common/wire/wire';
 import { describe, expect, it, onTestFinished, vi } from 'vitest';
 import { chatsOf } from '../chats/state';
 import { calendarPaths, createCalendarUrl } from '../events/calendar-file';
@@ -6,6 +7,7 @@ import { recipientsOf } from '../letters';
 import { questionsOfClub } from '../registration/questions';
 import { requestSender } from '../testing/asking';
 import { registrationPerson, sendRegistration } from '../testing/registration';
+import { completeRequest } from '../testing/whole';
 import { type Account, type World as ServerWorld, World } from '../world';
 
 // Rule 1: A guardian counts from when the club accepts them until they are removed.
@@ -339,7 +341,7 @@ it('doesn’t make somebody a guardian again who was removed from the club and c
   expect(await findAccess(world, noor)).toEqual(everything);
 });
 
-it('doesn’t let an administrator remove the other parent of her child, unless nobody else could do it', async () => {
+it('doesn’t let an administrator remove the other parent of her child, or let him in again', async () => {
   const { world, ask, noor, sami, karim, member, accept } = setUp();
   await accept();
   const mother = 'Noor Haddad';
@@ -360,7 +362,30 @@ it('doesn’t let an administrator remove the other parent of her child, unless 
   expect(world.membership(club, karim.userAccountId)).toBe(member);
   expect(await findAccess(world, karim)).toEqual(everything);
 
+  // If the club has removed him and knows why, she can’t let him in again, either.
+  await ask(administrator, 'updateProfile', {
+    ...profile,
+    updateFields: { address: { notes: 'Has hit a boy' } },
+  } as never);
+  await ask(administrator, 'deleteContact', { targetUserAccountId });
+  const { firstName, lastName, email } = karim;
+  const invitation = completeRequest<Request<'inviteUser'>>('inviteUser', {
+    firstName,
+    lastName,
+    email,
+    isReturnConfirmed: true,
+  });
+  await expect(ask(mother, 'inviteUser', invitation)).rejects.toThrow('about your own family');
+  await ask(administrator, 'inviteUser', invitation);
+  expect(world.membership(club, targetUserAccountId)).toBeDefined();
+});
+
+it('lets the only administrator of a club remove the other parent of her child', async () => {
+  const { world, ask, sami, noor, karim, accept } = setUp();
+  await accept();
+  world.membership(club, noor.userAccountId)!.isAdministrator = true;
   world.membership(club, world.personNamed(administrator).userAccountId)!.isAdministrator = false;
-  await ways[0]!();
+  const link = { guardianUserId: karim.userAccountId, dependantUserId: sami.userAccountId };
+  await ask('Noor Haddad', 'deleteUserRelation', link);
   expect(await findAccess(world, karim)).toEqual([]);
 });

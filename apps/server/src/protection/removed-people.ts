@@ -1,9 +1,11 @@
-import { ageOf, fullName, isAdult, isAdultMember } from '@common/members';
+import { ageOf, areFamily, fullName, isAdult, isAdultMember } from '@common/members';
 import { type Described, isSamePerson } from '@common/same-person';
 import type { InvitationReply } from '@common/wire/contacts';
+import { Contacts } from '../contacts/records';
 import { directoryOf, findFormerRecord } from '../contacts/state';
 import { refuseUnless, type Session } from '../handlers';
 import type { Account, World } from '../world';
+import { relativeIdsOf } from './relatives';
 import { isTeamOfAdults } from './teams-of-adults';
 
 // Whoever was removed comes back only through an administrator, who reads why they left. The club may have removed
@@ -50,6 +52,25 @@ export function findNotesAboutRemoved(
   return record && { name: fullName(record), notes: record.address.notes ?? '' };
 }
 
+/**
+ * Refuses to let an administrator bring back somebody of their family if the club has notes about this person, and another
+ * administrator could read them and decide.
+ */
+function refuseToBringBackRelative(session: Session, removedAdultIds: readonly number[]): void {
+  const { world, club, actingUserId } = session;
+  const contacts = new Contacts(world, club);
+  const officer = contacts.find(actingUserId);
+  const isRelativeWithNotes = (id: number) => {
+    const record = findFormerRecord(world, club, world.accounts.get(id)!);
+    return !!officer && !!record?.address.notes && areFamily(officer, record, officer.addressBookId);
+  };
+  refuseUnless(
+    !removedAdultIds.some(isRelativeWithNotes) ||
+      !contacts.hasAdministratorOutside(relativeIdsOf(world, club, actingUserId)),
+    'This is about your own family. Please ask another administrator to do it.',
+  );
+}
+
 /** Refuses to let a coach bring removed adults back to these teams, unless all of them are teams of adults. */
 export function refuseToBringBack(
   session: Session,
@@ -57,7 +78,11 @@ export function refuseToBringBack(
   teamIds: readonly number[],
 ): void {
   const { world, club, rights } = session;
-  if (rights.canManageMembers || !userAccountIds.some((id) => wasRemoved(world, club, id))) return;
+  const removedAdultIds = userAccountIds.filter((id) => wasRemoved(world, club, id));
+  if (rights.canManageMembers) {
+    refuseToBringBackRelative(session, removedAdultIds);
+  }
+  if (rights.canManageMembers || !removedAdultIds.length) return;
 
   const isOnlyAmongAdults = teamIds.length > 0 && teamIds.every((id) => isTeamOfAdults(session, id));
   refuseUnless(

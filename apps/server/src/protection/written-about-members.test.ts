@@ -92,32 +92,43 @@ it('lets somebody else decide about a comment if it is by an administrator or th
   await ask(mother, 'unFlagCommentInappropriate', complaint);
 });
 
-it('doesn’t show coaches the notes about themselves and their children, and doesn’t let them replace these', async () => {
-  const { world, id, ask } = setUp();
-  const notes = 'Has frightened a girl';
-  const writeNotes = (writer: string, name: string, text: string) =>
-    ask(writer, 'updateProfile', {
-      targetUserAccountId: id(name),
-      updateFields: { address: { notes: text } },
-    }).catch(() => undefined);
-  const readNotes = async (reader: string, name: string) => {
-    const { contacts } = await ask(reader, 'getContacts', { userAccountIds: [id(name)] });
-    return contacts[0]?.address.notes;
-  };
-  world.membership(club, id('Sami Haddad'))!.namedGuardianIds.push(id(coach));
-  const [ownFamily, others] = [[coach, 'Sami Haddad'], [child]];
-  for (const name of [...ownFamily, ...others]) {
-    await writeNotes(administrator, name, notes);
-  }
-  for (const name of ownFamily) {
-    expect(await readNotes(coach, name)).toBeFalsy();
-    await writeNotes(coach, name, 'Is great');
-    expect(await readNotes(administrator, name)).toBe(notes);
-  }
-  for (const name of others) {
-    expect(await readNotes(coach, name)).toBe(notes);
-  }
-});
+it.each([
+  ['coaches', false],
+  ['administrators', true],
+])(
+  'doesn’t show %s the notes about their own family, and doesn’t let them replace these',
+  async (_, isAdministrator) => {
+    const { world, id, ask } = setUp();
+    const notes = 'Has frightened a girl';
+    const writeNotes = (writer: string, name: string, text: string) =>
+      ask(writer, 'updateProfile', {
+        targetUserAccountId: id(name),
+        updateFields: { address: { notes: text } },
+      }).catch(() => undefined);
+    const readNotes = async (reader: string, name: string) => {
+      const { contacts } = await ask(reader, 'getContacts', { userAccountIds: [id(name)] });
+      return contacts[0]?.address.notes;
+    };
+    world.membership(club, id(coach))!.isAdministrator = isAdministrator;
+    world.membership(club, id('Sami Haddad'))!.namedGuardianIds.push(id(coach));
+    const [ownFamily, others] = [[coach, 'Sami Haddad', 'Noor Haddad'], [child]];
+    for (const name of [...ownFamily, ...others]) {
+      await writeNotes(administrator, name, notes);
+    }
+    for (const name of ownFamily) {
+      expect(await readNotes(coach, name)).toBeFalsy();
+      await writeNotes(coach, name, 'Is great');
+      expect(await readNotes(administrator, name)).toBe(notes);
+    }
+    for (const name of others) {
+      expect(await readNotes(coach, name)).toBe(notes);
+    }
+
+    // If there is no other administrator, nobody else could read what is written about this one.
+    world.membership(club, id(administrator))!.isAdministrator = false;
+    expect(await readNotes(coach, coach)).toBe(isAdministrator ? notes : '');
+  },
+);
 
 it.each([
   ['in the club’s news', true],

@@ -9,18 +9,17 @@ import type { World } from '../world';
 
 /** How somebody is related to a member about whom the club has made notes. */
 interface NotesReader {
-  /** Whether they decide about all members, as an administrator. */
-  canManageMembers: boolean;
-  managesTeamOfMember: boolean;
-  isMemberOrGuardian: boolean;
+  /** Whether they decide about the member, as an administrator or coach. */
+  canManageMember: boolean;
+  /** Whether the notes are about themselves, their child or its other parent. */
+  isFamily: boolean;
+  /** Whether they are an administrator, and nobody outside the family could read the notes in their place. */
+  isOnlyDecider: () => boolean;
 }
 
-/** Whether somebody may read the club’s notes about a member. Coaches can’t read those about themselves and their children. */
-export const canReadNotes = ({
-  canManageMembers,
-  managesTeamOfMember,
-  isMemberOrGuardian,
-}: NotesReader): boolean => canManageMembers || (managesTeamOfMember && !isMemberOrGuardian);
+/** Whether somebody may read the club’s notes about a member. */
+export const canReadNotes = ({ canManageMember, isFamily, isOnlyDecider }: NotesReader): boolean =>
+  canManageMember && (!isFamily || isOnlyDecider());
 
 /** The members who wrote an email and got it. */
 interface Letter {

@@ -13,6 +13,7 @@ import { shallowEqualComputed } from '@app/shared/shallow-equal-computed';
 import {
   ageGroupOf,
   ageOf,
+  areFamily,
   fullName,
   isAdult,
   isAdultMember,
@@ -24,6 +25,7 @@ import {
 } from '@common/members';
 import { MEDICAL_TAG } from '@common/registration-options';
 import { filterQuestions, registeredSectionIds } from '@common/registration-questions';
+import { canManageMembers } from '@common/rights';
 import type { AddressLabel, Contact } from '@common/wire/contacts';
 import type { RegistrationAgeGroup } from '@common/wire/registration';
 import type { ClubRecord } from '@common/wire/session';
@@ -105,9 +107,22 @@ export class MemberViewService {
   readonly isManager = computed(() => !!this.managesContact());
   /** True if the reader can also change the member's teams. Treasurers see everybody, but can't do this. */
   readonly canManageMember = computed(() => this.isVoucherAdministrator() || !!this.managesTeamOfContact());
-  /** True if the reader can read and change the club's notes. Coaches can't read those about their own family. */
-  readonly canReadNotes = computed(
-    () => this.isVoucherAdministrator() || (this.canManageMember() && !this.isOwner()),
+  /**
+   * True if the reader can read and change the club's notes. Nobody can read those about their own family, as long as
+   * another administrator can.
+   */
+  readonly canReadNotes = computed(() => {
+    const isOnlyDecider = () => this.isVoucherAdministrator() && !this.hasOtherAdministrator();
+    return this.canManageMember() && (!this.isInFamily(this.contact()) || isOnlyDecider());
+  });
+  private readonly hasOtherAdministrator = computed(() =>
+    this.allContacts()?.some(
+      (member) =>
+        canManageMembers(member) &&
+        !isDeletedMember(member) &&
+        !member.address.contactAccount &&
+        !this.isInFamily(member),
+    ),
   );
   /**
    * True once the reader's rights for this member are known. Before that, nothing is hidden because of missing rights.
@@ -260,6 +275,10 @@ export class MemberViewService {
       }),
     );
     return toSignal(isManager);
+  }
+
+  private isInFamily(member: Contact | undefined): boolean {
+    return !!member && areFamily(this.currentUser(), member, this.currentClub().addressBookId);
   }
 
   private findRelatives(kind: 'guardians' | 'dependants'): Contact[] {

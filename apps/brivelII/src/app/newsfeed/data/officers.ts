@@ -1,4 +1,4 @@
-import { dependantIdsOf, isDeletedMember } from '@common/members';
+import { areFamily, isDeletedMember } from '@common/members';
 import type { Contact } from '@common/wire/contacts';
 import type { NewsfeedPost } from '@common/wire/newsfeed';
 
@@ -15,15 +15,10 @@ export function officersForReport(
       member.voucherAdministrator && !isDeletedMember(member) && member.userAccountId !== post.userAccountId,
   );
   const author = members.find(({ userAccountId }) => userAccountId === post.userAccountId);
-  const authorsFamily = new Set([post.userAccountId, ...familyIdsOf(author)]);
   const unrelatedAdministrators = administrators.filter(
-    (member) => !familyIdsOf(member).some((id) => authorsFamily.has(id)),
+    (member) => !areFamily(member, author ?? post, member.addressBookId),
   );
   const candidates = unrelatedAdministrators.length ? unrelatedAdministrators : administrators;
   const safeguarding = candidates.filter(({ address }) => address.clubAccesses?.roleRef === 'safeGuarding');
   return safeguarding.length ? safeguarding : candidates;
 }
-
-/** The ids of a member and their children. Two parents have a child in common. */
-const familyIdsOf = (member?: Contact): number[] =>
-  member ? [member.userAccountId, ...dependantIdsOf(member, member.addressBookId)] : [];
