@@ -711,6 +711,7 @@ it('offers a team’s calendar to its members, for calendar programs that can’
   expect(linesAfterSignOut.join('')).not.toContain('LOCATION');
   const renewed = await ask('Noor Haddad', 'getTeamCalendar', asked);
   expect(readLines(renewed.url.replace(folder, ''))).toContain('SUMMARY:Training');
+  expect(readLines(name).join()).not.toContain('SUMMARY');
 
   world.leaveClub('saltmarsh', noor);
   expect(() => serveFile?.({ subpath: name } as PathRequest)).toThrow('can’t find this calendar');

@@ -32,13 +32,23 @@ const subscribedCalendarsOf = areaState(() => new Map<string, SubscribedCalendar
 export function createCalendarUrl({ world, club, userId }: Session, teamId: number): string | undefined {
   if (!publishedEventsOf(world, club, teamId).length) return undefined;
 
-  const calendars = subscribedCalendarsOf(world);
-  const isReusable = (calendar: SubscribedCalendar) =>
-    calendar.teamId === teamId && calendar.userId === userId && !hasEnded(world, calendar);
-  const [existingFileName] = [...calendars].find(([, calendar]) => isReusable(calendar)) ?? [];
-  const fileName = existingFileName ?? `${randomUUID()}.ics`;
-  calendars.set(fileName, { club, teamId, userId, sharedCredential: world.sharedCredentialOf(userId) });
+  const fileName = findCurrentFile(world, { teamId, userId }) ?? `${randomUUID()}.ics`;
+  const sharedCredential = world.sharedCredentialOf(userId);
+  subscribedCalendarsOf(world).set(fileName, { club, teamId, userId, sharedCredential });
   return CALENDARS_FOLDER + fileName;
+}
+
+/** The name of the file with which somebody gets a team’s events. Undefined if they have none, or if it has ended. */
+function findCurrentFile(
+  world: World,
+  { teamId, userId }: Pick<SubscribedCalendar, 'teamId' | 'userId'>,
+): string | undefined {
+  const [fileName] =
+    [...subscribedCalendarsOf(world)].find(
+      ([, calendar]) =>
+        calendar.teamId === teamId && calendar.userId === userId && !hasEnded(world, calendar),
+    ) ?? [];
+  return fileName;
 }
 
 /**
@@ -79,19 +89,25 @@ export const calendarPaths = (world: World): Paths => ({
 });
 
 function calendarLines(world: World, calendar: SubscribedCalendar, teamName: string): string[] {
-  const { club, teamId } = calendar;
-  const clubRecord = world.clubs.get(club) as StoredClub;
-  const entries = hasEnded(world, calendar)
-    ? renewalLines(clubRecord, teamName)
-    : publishedEventsOf(world, club, teamId).flatMap((event) => eventLines(event, clubRecord));
   return [
     'BEGIN:VCALENDAR',
     'VERSION:2.0',
     'PRODID:-//Brivel//Team calendar//EN',
     `X-WR-CALNAME:${escapeText(teamName)}`,
-    ...entries,
+    ...calendarEntries(world, calendar, teamName),
     'END:VCALENDAR',
   ];
+}
+
+function calendarEntries(world: World, calendar: SubscribedCalendar, teamName: string): string[] {
+  const { club, teamId } = calendar;
+  const clubRecord = world.clubs.get(club) as StoredClub;
+  if (!hasEnded(world, calendar)) {
+    return publishedEventsOf(world, club, teamId).flatMap((event) => eventLines(event, clubRecord));
+  }
+  // After the owner has added the calendar again, the old one stays empty. Otherwise, it would ask them every day.
+  const hasNewCalendar = !!findCurrentFile(world, calendar);
+  return hasNewCalendar ? [] : renewalLines(clubRecord, teamName);
 }
 
 const renewalTexts: Record<Language, (teamName: string) => string> = {
