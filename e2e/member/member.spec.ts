@@ -355,20 +355,20 @@ test('a child can add to the allergies that his mother has entered, but can’t 
   await expect(detail(page).getByText('You can add to it')).toBeVisible();
   await detail(page).getByRole('textbox').fill('and bees');
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
-  await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
+  await expect(detail(page).getByText('Nut allergy, Sami: and bees')).toBeVisible();
 
   // The club now expects yes or no as the answer. The earlier answer stays, and the child can't replace it with “No”.
   medical.type = 'BOOLEAN';
   await page.reload();
   await part(page, 'Medical').click();
-  await expect(detail(page).getByText('Nut allergy, and bees')).toBeVisible();
+  await expect(detail(page).getByText('Nut allergy, Sami: and bees')).toBeVisible();
   await detail(page)
     .getByRole('button', { name: /Medical conditions/ })
     .click();
   await detail(page).getByRole('radio', { name: 'No', exact: true }).click();
   await detail(page).getByRole('button', { name: 'Save', exact: true }).click();
   await expect(page.getByText('To keep you safe')).toBeVisible();
-  await expect(detail(page).getByText('Yes: Nut allergy, and bees')).toBeVisible();
+  await expect(detail(page).getByText('Yes: Nut allergy, Sami: and bees')).toBeVisible();
   await part(page, 'Profile').click();
   await expect(detail(page).getByRole('button', { name: 'Edit Profile', exact: true })).toBeVisible();
   await expect(detail(page).getByRole('button', { name: 'Add family' })).toBeHidden();

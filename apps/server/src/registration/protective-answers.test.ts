@@ -49,9 +49,15 @@ const [text, yes, no] = [
 it.each<[string, Partial<RegistrationOption>, PartialAnswer, PartialAnswer, PartialAnswer]>([
   ['that there is nothing', {}, text('Nut allergy.'), text('None'), text('Nut allergy.')],
   ['nothing', {}, text('Nut allergy.'), text(''), text('Nut allergy.')],
-  ['more', {}, text('Nut allergy.'), text('Nut allergy, and bees'), text('Nut allergy, and bees')],
-  ['something else', {}, text('Nut allergy.'), text('Bees'), text('Nut allergy, Bees')],
-  ['the opposite', {}, text('Nut allergy'), text('Nut allergy-free'), text('Nut allergy, Nut allergy-free')],
+  ['more', {}, text('Nut allergy.'), text('Nut allergy, and bees'), text('Nut allergy, Sami: and bees')],
+  ['something else', {}, text('Nut allergy.'), text('Bees'), text('Nut allergy, Sami: Bees')],
+  [
+    'the opposite',
+    {},
+    text('Nut allergy'),
+    text('Nut allergy-free'),
+    text('Nut allergy, Sami: Nut allergy-free'),
+  ],
   ['the first of it', {}, text('None'), text('Asthma'), text('Asthma')],
   ['no', { type: 'BOOLEAN' }, yes, no, yes],
   ['yes', { type: 'BOOLEAN' }, no, yes, yes],

@@ -29,6 +29,13 @@ export function isChildsOwnChange(
   return isOwnChange && isChild && !isParentAnswering && member.guardianIds.length > 0;
 }
 
+interface ChildsChange {
+  /** Whether the parents have refused photos in the child’s profile. */
+  areProfilePhotosRefused: boolean;
+  /** The child’s name if somebody else gave the earlier answer. It is written before what the child adds. */
+  signature: string;
+}
+
 /**
  * Returns what is stored when a child changes an answer. The child can add medical information, but not remove it. It
  * can’t allow photos that the parents have refused in this answer or in the profile.
@@ -37,10 +44,10 @@ export function mergeChildsAnswer(
   question: RegistrationOption,
   previousAnswer: RegistrationAnswer | undefined,
   answer: RegistrationAnswer,
-  areProfilePhotosRefused: boolean,
+  { areProfilePhotosRefused, signature }: ChildsChange,
 ): RegistrationAnswer {
   if (previousAnswer && isProtectiveAnswer(question, previousAnswer)) {
-    return addToProtectiveAnswer(question, previousAnswer, answer);
+    return addToProtectiveAnswer(question, previousAnswer, answer, signature);
   }
 
   const contradictsParents =
@@ -56,6 +63,7 @@ function addToProtectiveAnswer(
   question: RegistrationOption,
   previousAnswer: RegistrationAnswer,
   answer: RegistrationAnswer,
+  signature: string,
 ): RegistrationAnswer {
   const hasQuestionChanged = hasOutdatedAnswer({ ...question, value: previousAnswer });
   if (hasQuestionChanged) return convertToCurrentType(question, previousAnswer, answer);
@@ -64,7 +72,7 @@ function addToProtectiveAnswer(
   const canAddMedicalInfo = question.medicalData && !saysNo;
   if (!canAddMedicalInfo) return previousAnswer;
 
-  const textValue = joinMedicalInfo(question, previousAnswer.textValue, answer.textValue);
+  const textValue = joinMedicalInfo(question, previousAnswer.textValue, answer.textValue, signature);
   const hasNewInfo = !!textValue && textValue !== previousAnswer.textValue;
   return hasNewInfo ? { ...answer, textValue } : previousAnswer;
 }
@@ -131,16 +139,21 @@ function convertToCurrentType(
 }
 
 /** Adds new medical information to the earlier text. Returns undefined if nothing can be added. */
-function joinMedicalInfo(question: RegistrationOption, earlierText = '', newText = ''): string | undefined {
+function joinMedicalInfo(
+  question: RegistrationOption,
+  earlierText = '',
+  newText = '',
+  signature: string,
+): string | undefined {
   switch (question.type) {
     case 'MULTInMULTIANSWER':
       return joinMedicalChoices(question, earlierText, newText);
     case 'TEXT':
     case 'LONG_TEXT':
-      return joinMedicalTexts(question, earlierText, newText);
+      return joinMedicalTexts(question, earlierText, newText, signature);
     case 'BOOLEAN':
       // The child may have answered in its own words before the club changed this to a yes-or-no question.
-      return joinMedicalTexts({ ...question, type: 'TEXT' }, earlierText, newText);
+      return joinMedicalTexts({ ...question, type: 'TEXT' }, earlierText, newText, signature);
     default:
       return undefined;
   }
@@ -157,10 +170,13 @@ function joinMedicalTexts(
   question: RegistrationOption,
   earlierText: string,
   newText: string,
+  signature: string,
 ): string | undefined {
   // The child may have continued the earlier text, or replaced it.
   const addition = addedTo(earlierText, newText) ?? newText;
-  const text = appendText(earlierText, addition);
+  // Otherwise, coaches would think that a parent has written “The doctor says I can play again”.
+  const isSigned = !!signature && !!earlierText;
+  const text = appendText(earlierText, isSigned ? `${signature}: ${addition}` : addition);
   const canAdd = containsMedicalInfo(question, addition) && text.length <= MAX_TEXT_LENGTH;
   return canAdd ? text : undefined;
 }

@@ -7,7 +7,7 @@ import { SocketSubjectCacheService } from '@app/session/data/socket-subject-cach
 import { toastOnError } from '@app/session/data/toast-on-error';
 import { RequestError, WebsocketService } from '@app/session/data/websocket.service';
 import { isTemplateClub } from '@common/registration-options';
-import { allowsPhotos, hasMedicalInfo } from '@common/registration-questions';
+import { addedTo, allowsPhotos, hasMedicalInfo } from '@common/registration-questions';
 import { HOUR_MS } from '@common/time';
 import type { ContactAddress } from '@common/wire/contacts';
 import type {
@@ -296,8 +296,16 @@ export abstract class RegistrationQuestions {
 }
 
 /** Children can't change some answers of their parents. Returns true if the server has kept such an answer. */
-function isOtherAnswerKept({ value }: RegistrationOption, { kept }: RegistrationOption): boolean {
+function isOtherAnswerKept(
+  { value, kept: earlierAnswer }: RegistrationOption,
+  { kept }: RegistrationOption,
+): boolean {
   if (!kept) return false;
-  if (value?.textValue !== undefined) return kept.textValue !== value.textValue;
+  if (value?.textValue !== undefined) {
+    const addition = addedTo(earlierAnswer?.textValue ?? '', value.textValue);
+    // The server writes the child's name before what the child has added.
+    const isAdded = !!addition && !!kept.textValue?.endsWith(addition);
+    return !isAdded && kept.textValue !== value.textValue;
+  }
   return !!kept.booleanValue !== !!value?.booleanValue;
 }
