@@ -4,6 +4,7 @@ import {
   dependantIdsOf,
   fullName,
   guardianIdsOf,
+  isDeclined,
   isDeletedMember,
   isLive,
   isWaiting,
@@ -30,13 +31,12 @@ export function groupApplicants(
   const applicants = people
     .map((contact) => ({ contact, groups: ownGroupsOfApplicant(contact, labels).map(({ name }) => name) }))
     .sort(compareLatestFirst);
-  const isDeclined = ({ contact }: Applicant) => !!contact.address.waitingData?.declinedById;
   const sections = people
     .flatMap((contact) => groupsOfApplicant(contact, labels))
     .flatMap((group) => labels.get(group.parentSectionContactLabelId ?? 0) ?? []);
   return {
-    open: applicants.filter((applicant) => !isDeclined(applicant)),
-    declined: applicants.filter(isDeclined),
+    open: applicants.filter(({ contact }) => !isDeclined(contact)),
+    declined: applicants.filter(({ contact }) => isDeclined(contact)),
     sections: [...new Set(sections)],
   };
 }
@@ -107,6 +107,15 @@ export function findExistingChild(
     acceptedMembers.find(isSameChild) ??
     acceptedMembers.find(mayBeSameChild) ??
     applicants.find((other) => isSameChild(other) && hasRegisteredBefore(other, applicant))
+  );
+}
+
+/** Whether an applicant seems to be in the club already, or to be waiting twice, in whichever order. */
+export function hasOtherEntry(applicant: Contact, members: readonly Contact[]): boolean {
+  const others = members.filter((member) => isWaiting(member) && !isDeclined(member));
+  return (
+    !!findExistingChild(applicant, members, others) ||
+    others.some((other) => findExistingChild(other, [], [applicant]))
   );
 }
 

@@ -16,7 +16,7 @@ import {
 } from '@common/members';
 import { withTimeout } from '@common/wait';
 import type { Contact, ProfileFieldsUpdate, WaitingData } from '@common/wire/contacts';
-import { findExistingChild, hasUnknownBirthday } from './applicants';
+import { findExistingChild, hasOtherEntry, hasUnknownBirthday } from './applicants';
 import { FamilyLinksService } from './family-links.service';
 
 const MEMBERS_TIMEOUT_MS = 5000;
@@ -48,6 +48,9 @@ export class WaitingDecisionService {
     if (decision === 'accept') {
       const isSure =
         (await this.confirmIfMaybeMember(applicant)) && (await this.confirmRemovedAdults(applicant));
+      if (!isSure) return false;
+    } else if (decision === 'decline') {
+      const isSure = await this.confirmIfRegisteredTwice(applicant);
       if (!isSure) return false;
     }
 
@@ -137,10 +140,27 @@ export class WaitingDecisionService {
     const member = findExistingChild(applicant, this.addressBook.getViewAddressBook());
     if (!member) return true;
 
-    const text = (key: string) =>
-      this.language.text(`waitingRoom.same.${key}`, { name: applicant.firstName });
+    const text = (key: string) => this.textAboutDuplicate(key, applicant);
     const explanation = text(hasUnknownBirthday(member) ? 'anotherByName' : 'anotherText');
     return this.alerts.confirm(text('another'), explanation, text('anotherYes'));
+  }
+
+  /**
+   * Asks for confirmation before one of two entries of a child is declined. A parent would be told that the child can’t
+   * join, and the coach wouldn’t see this parent’s answers, such as an allergy.
+   */
+  private async confirmIfRegisteredTwice(applicant: Contact): Promise<boolean> {
+    if (ageGroupOf(applicant) !== 'under18') return true;
+
+    await withTimeout(this.addressBook.waitForAllMembers(), MEMBERS_TIMEOUT_MS);
+    if (!hasOtherEntry(applicant, this.addressBook.getViewAddressBook())) return true;
+
+    const text = (key: string) => this.textAboutDuplicate(key, applicant);
+    return this.alerts.confirm(text('decline'), text('declineText'), text('declineYes'));
+  }
+
+  private textAboutDuplicate(key: string, { firstName }: Contact): string {
+    return this.language.text(`waitingRoom.same.${key}`, { name: firstName });
   }
 
   /**

@@ -173,6 +173,11 @@ it('merges two entries of a child who are both waiting, and accepts both parents
   expect(findExistingChild(stays, [], [stays, goes])).toBeUndefined();
   expect(findExistingChild(goes, [], [stays, goes])).toBe(stays);
   const decisions = TestBed.inject(WaitingDecisionService);
+  const confirm = vi.spyOn(TestBed.inject(AlertsService), 'confirm').mockResolvedValue(false);
+  for (const entry of [stays, goes]) {
+    expect(await decisions.decide(entry, 'decline')).toBe(false);
+  }
+  expect(confirm).toHaveBeenCalledTimes(2);
   await decisions.mergeDuplicateChild(goes, stays);
   const here = (id: number) => world.membership('saltmarsh', id);
   expect([here(first)?.guardianIds, here(second)]).toEqual([[mother, father], undefined]);
