@@ -279,6 +279,36 @@ it('keeps everything that several people record in a match, and the newest score
   expect(next('Under 12 Otters').homeFixture).toBe(event.homeFixture);
 });
 
+it('tells the coach and a player’s parents when a helper gives the player’s goal to her own son', async () => {
+  const { ask, id, next, world } = setUp();
+  const [helper, ownSon, parent, scorer] = [player, son, 'Grace Park', 'Imogen Park'];
+  const { eventFixtureId, contactLabelIds } = next('Under 12 Otters');
+  const member = world.membership('saltmarsh', id(helper))!;
+  world.assignToTeam(member, contactLabelIds[0]!, 'Manager');
+  const goalBy = (name: string): MatchStatistic => {
+    return { event: { keyName: 'goal', title: 'Goal', icon: '' }, time: '', userAccountId: id(name) };
+  };
+  const save = (name: string, before: string[], after: string[]) => {
+    const updateFields = { statistics: after.map(goalBy) };
+    const change = { eventFixtureId, localId: 1, updateFields, statisticsBefore: before.map(goalBy) };
+    return ask(name, 'saveEvent', { ...change, sendPrompts: false });
+  };
+  const countNews = async () => {
+    const counts = [coach, parent, helper].map(async (reader) => {
+      const { unviewedNotifications = [] } = await ask(reader, 'unviewedNotifications', {});
+      const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+      const news = 'now name Sami Haddad instead of Imogen Park (changed by Noor Haddad)';
+      return texts.filter((text) => text?.includes(news)).length;
+    });
+    return Promise.all(counts);
+  };
+  await save(coach, [], [scorer]);
+  await save(helper, [scorer], [scorer, ownSon]);
+  expect(await countNews()).toEqual([0, 0, 0]);
+  await save(helper, [scorer, ownSon], [ownSon, ownSon]);
+  expect(await countNews()).toEqual([1, 1, 0]);
+});
+
 it('keeps the right winner if a score arrives after someone corrected home and away', async () => {
   const { ask, next, change } = setUp();
   const { eventFixtureId } = next('Under 12 Otters');

@@ -34,7 +34,7 @@ import { isValidTimestamp } from '../values';
 import { rendererOf } from '../website/site-renderer';
 import { allowedChanges, mergeIntoLatest } from '../writing';
 import { defaultEvent } from './demo';
-import { inviteesWithoutAnswer, removeEventQuestions } from './reminders';
+import { inviteesWithoutAnswer, notifyOfMomentsTakenByFamily, removeEventQuestions } from './reminders';
 import {
   followsMatch,
   isEventManager,
@@ -103,6 +103,7 @@ export const eventHandlers: Handlers<EventsMethods> = {
     // Tell people in the background. If this fails, the event is still saved, and the manager doesn’t have to save it
     // again.
     runInBackground(() => sendNewsOfSavedEvent(view, session, request, savedEvent));
+    runInBackground(() => notifyOfMomentsTakenByFamily(session, view.calendar, event, previousEvent));
     runInBackground(() =>
       pushChangedEvent(view, session, event, isNew ? undefined : previousEvent, removedUserIds),
     );

@@ -252,6 +252,17 @@ export const changedAnswerText: Record<Language, (change: ChangedAnswer) => stri
 };
 const spanishAnswers: Record<ResponseType, string> = { Yes: 'Sí', No: 'No', Maybe: 'Quizás' };
 
+/** Tells people that a manager now names somebody else for a goal, card or the like. */
+export const changedMomentText: Record<
+  Language,
+  (change: { title: string; changedBy: string; before: string; after: string }) => string
+> = {
+  en: ({ title, changedBy, before, after }) =>
+    `${eventNames.en(title)}: the key moments now name ${after} instead of ${before} (changed by ${changedBy}).`,
+  es: ({ title, changedBy, before, after }) =>
+    `${eventNames.es(title)}: en las jugadas del partido figura ahora ${after} en lugar de ${before} (cambio de ${changedBy}).`,
+};
+
 /** Asks whether the people whom a letter is about can come to the event. */
 const invitationQuestions: Record<Language, (values: EventLetterValues) => string> = {
   en: (values) => {

@@ -10,15 +10,16 @@ import {
 import { fullName } from '@common/members';
 import { hasScore } from '@common/scores';
 import { HOUR_MS } from '@common/time';
-import type { EventUser } from '@common/wire/events';
+import type { EventUser, MatchStatistic } from '@common/wire/events';
 import { DateTime } from 'luxon';
 import { runInBackground, runLater } from '../background';
 import { Session } from '../handlers';
 import { hasOpenedClub, LocaleFormatter, recipientsOf, safeName } from '../letters';
 import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
+import { relativeIdsOf } from '../protection/relatives';
 import type { Member, World } from '../world';
-import { changedAnswerText, dutyOf, newDutyText, playerLeftText } from './letters';
+import { changedAnswerText, changedMomentText, dutyOf, newDutyText, playerLeftText } from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -288,6 +289,63 @@ export function notifyOfChangedAnswer(
     const text = changedAnswerText[formatter.language]({ ...change, name });
     reader.notify('edited', contentAboutEvent(event, text));
   }
+}
+
+/**
+ * Notifies the other managers of a match, and the players and their guardians, if a manager has given another player’s
+ * goal to their own family. Prizes may depend on it. This also goes for everything else that is recorded about players,
+ * such as cards, and if the family’s own entry now names another player.
+ */
+export function notifyOfMomentsTakenByFamily(
+  session: Session,
+  calendar: Calendar,
+  event: StoredEvent,
+  previousEvent: StoredEvent,
+): void {
+  const { world, club, clubRecord, actingUserId } = session;
+  const familyIds = relativeIdsOf(world, club, actingUserId);
+  const isOwn = (id: number) => familyIds.has(id);
+  const changesOfFamily = findReplacedPlayers(previousEvent.statistics, event.statistics).filter(
+    ({ before, after }) => before.some(isOwn) !== after.some(isOwn),
+  );
+  if (!changesOfFamily.length) return;
+
+  const formatter = LocaleFormatter.of(clubRecord);
+  const nameOf = (id: number) => safeName(fullName(world.personIn(club, id) ?? {}));
+  const listNames = (ids: number[]) => formatter.list([...new Set(ids)].map(nameOf));
+  const before = changesOfFamily.flatMap((change) => change.before);
+  const after = changesOfFamily.flatMap((change) => change.after);
+  const text = changedMomentText[formatter.language]({
+    title: `${event.title} (${formatter.day(event.startDate, 'weekday')})`,
+    changedBy: nameOf(actingUserId),
+    before: listNames(before),
+    after: listNames(after),
+  });
+  const concernedIds = new Set([...before, ...after, ...notifiedManagerIds(calendar, event)]);
+  for (const reader of recipientsOf({ world, club, userId: 0 }, [...concernedIds])) {
+    if (reader.id !== actingUserId) {
+      reader.notify('edited', contentAboutEvent(event, text));
+    }
+  }
+}
+
+/** For each kind of moment, such as a goal, the players who have lost some of them to others, and these others. */
+function findReplacedPlayers(
+  previousMoments: readonly MatchStatistic[] = [],
+  moments: readonly MatchStatistic[] = [],
+): { before: number[]; after: number[] }[] {
+  const kinds = new Set(previousMoments.map(({ event }) => event?.keyName));
+  const changes = [...kinds].map((kind) => {
+    const playersIn = (list: readonly MatchStatistic[]) =>
+      list.flatMap(({ event, userAccountId }) => (event?.keyName === kind && userAccountId) || []);
+    const [before, after] = [playersIn(previousMoments), playersIn(moments)];
+    const count = (list: number[], id: number) => list.filter((other) => other === id).length;
+    return {
+      before: before.filter((id) => count(after, id) < count(before, id)),
+      after: after.filter((id) => count(after, id) > count(before, id)),
+    };
+  });
+  return changes.filter(({ before, after }) => before.length && after.length);
 }
 
 /** How long a manager can correct somebody’s role at an event before the person is told. */
