@@ -1,4 +1,5 @@
 import type { Discussion, NewsfeedComment, NewsfeedMethods } from '@common/wire/newsfeed';
+import { areaState } from '../area-state';
 import { type Handlers, refuseUnless, type Session, type UntrustedId } from '../handlers';
 import { isMissingId, matchesId } from '../record-access';
 import { findOrStartDiscussion, notifyDiscussionMembers } from './discussions';
@@ -22,7 +23,14 @@ type ModerationMethod =
   | 'unFlagCommentInappropriate'
   | 'deleteComment';
 
+type Complaint = 'flaggedAdvertisement' | 'flaggedInappropriate';
+
 const MAX_COMMENT_LENGTH = 2000;
+
+/** The complaints that an administrator has rejected. The key contains the comment and the complaint. */
+const rejectedComplaintsOf = areaState(() => new Set<string>());
+
+const complaintKey = ({ commentId }: NewsfeedComment, complaint: Complaint) => `${commentId} ${complaint}`;
 
 /** Handlers for comments, and for reporting and deleting them. */
 export const moderation: Handlers<NewsfeedMethods> = {
@@ -46,20 +54,18 @@ export const moderation: Handlers<NewsfeedMethods> = {
     return { comment };
   },
 
-  flagCommentAdvertisement: createModerationHandler('flagCommentAdvertisement', (comment) => {
-    comment.flaggedAdvertisement = String(Date.now());
-  }),
-  flagCommentInappropriate: createModerationHandler('flagCommentInappropriate', (comment) => {
-    comment.flaggedInappropriate = String(Date.now());
-  }),
-  unFlagCommentAdvertisement: createModerationHandler('unFlagCommentAdvertisement', (comment, session) => {
-    refuseUnlessDecider(session, comment);
-    comment.flaggedAdvertisement = '';
-  }),
-  unFlagCommentInappropriate: createModerationHandler('unFlagCommentInappropriate', (comment, session) => {
-    refuseUnlessDecider(session, comment);
-    comment.flaggedInappropriate = '';
-  }),
+  flagCommentAdvertisement: createModerationHandler('flagCommentAdvertisement', (comment, session) =>
+    reportComment(session, comment, 'flaggedAdvertisement'),
+  ),
+  flagCommentInappropriate: createModerationHandler('flagCommentInappropriate', (comment, session) =>
+    reportComment(session, comment, 'flaggedInappropriate'),
+  ),
+  unFlagCommentAdvertisement: createModerationHandler('unFlagCommentAdvertisement', (comment, session) =>
+    rejectComplaint(session, comment, 'flaggedAdvertisement'),
+  ),
+  unFlagCommentInappropriate: createModerationHandler('unFlagCommentInappropriate', (comment, session) =>
+    rejectComplaint(session, comment, 'flaggedInappropriate'),
+  ),
   deleteComment: createModerationHandler('deleteComment', (comment, session) => {
     if (isReported(comment)) {
       refuseUnlessDecider(session, comment);
@@ -71,6 +77,25 @@ export const moderation: Handlers<NewsfeedMethods> = {
     comment.deletorDate = String(Date.now());
   }),
 };
+
+/**
+ * Hides a comment until an administrator has decided about it. Their decision is final. Otherwise, whoever has blamed
+ * somebody in a post could hide the answer again and again.
+ */
+function reportComment({ world }: Session, comment: NewsfeedComment, complaint: Complaint): void {
+  const isRejected = rejectedComplaintsOf(world).has(complaintKey(comment, complaint));
+  refuseUnless(!isRejected, 'An administrator has already decided that this comment can stay');
+  comment[complaint] = String(Date.now());
+}
+
+function rejectComplaint(session: Session, comment: NewsfeedComment, complaint: Complaint): void {
+  refuseUnlessDecider(session, comment);
+  const wasReported = !!comment[complaint];
+  if (wasReported) {
+    rejectedComplaintsOf(session.world).add(complaintKey(comment, complaint));
+  }
+  comment[complaint] = '';
+}
 
 function refuseUnlessDecider(session: Session, comment: NewsfeedComment): void {
   // Another administrator may have decided a moment ago.

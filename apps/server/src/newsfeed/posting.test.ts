@@ -164,6 +164,21 @@ it('shows administrators a complaint until one of them decides or the post is de
   expect(await reports()).toBe(0);
 });
 
+it('lets nobody hide a comment again after an administrator has decided that it can stay', async () => {
+  const { ask } = setUp();
+  const { newsfeedPosts = [] } = await ask('Noor Haddad', 'syncNewsfeed', { syncTimestamp: -1 });
+  const { newsfeedPostId } = newsfeedPosts[0]!;
+  const answer = { newsfeedPostId, postItemId: -1, commentId: -1, comment: 'It was a clear handball' };
+  const { commentId } = (await ask('Wren Ito', 'postComment', answer)).comment;
+  const complaint = { newsfeedPostId, commentId };
+  // Before anybody has complained, there is nothing to decide.
+  await ask(administrator, 'unFlagCommentInappropriate', complaint);
+  await ask('Bo Li', 'flagCommentInappropriate', complaint);
+  await ask(administrator, 'unFlagCommentInappropriate', complaint);
+  await expect(ask('Bo Li', 'flagCommentInappropriate', complaint)).rejects.toThrow('can stay');
+  await ask('Noor Haddad', 'flagCommentAdvertisement', complaint);
+});
+
 it.each([
   ['the post', 'deleteNewsfeedPost'],
   ['the comment that it answers', 'deleteComment'],
