@@ -293,8 +293,8 @@ function isNewsForManagers(
 }
 
 /**
- * Whether an answer that the family has already given is changed. It is also news if somebody else says “No” before the
- * family has answered, because the child may then miss the event.
+ * Whether an answer that the family has already given is changed. It is also news if somebody else answers before the
+ * family, because the family is then no longer asked.
  */
 function isNewsForFamily(
   session: Session,
@@ -304,8 +304,8 @@ function isNewsForFamily(
 ): boolean {
   const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
   const isByFamily = session.forMember(session.actingUserId).canActFor(userAccountId);
-  const isDeclinedByOther = !previousAnswer && newAnswer === 'No' && !isByFamily;
-  return (hasChanged || isDeclinedByOther) && isUpcoming(event);
+  const isAnsweredByOther = !previousAnswer && !!newAnswer && !isByFamily;
+  return (hasChanged || isAnsweredByOther) && isUpcoming(event);
 }
 
 /**

@@ -433,29 +433,32 @@ it('still emails a mother about her daughter if the daughter has turned off emai
   expect(await findReaders()).toEqual([]);
 });
 
-it('tells a child’s parents if the coach says “No” for the child before they have answered', async () => {
-  const { world, id, ask } = await setUpClub();
-  const [child, mother, coach] = ['Sami Haddad', 'Noor Haddad', 'Oluwaseun Adébáyò-Fairweather'];
-  const calendar = calendarOf(world, club);
-  const event = [...calendar.events.values()].find(
-    (other) => other.startDate > Date.now() + DAY_MS && calendar.inviteesOf(other).has(id(child)),
-  )!;
-  const invitees = calendar.inviteesOf(event);
-  invitees.set(id(child), { ...invitees.get(id(child))!, responseType: null });
-  const { eventFixtureId } = event;
-  const answer = (name: string, responseType: 'Yes' | 'No' | null) =>
-    ask(name, 'respondToEvent', { eventFixtureId, targetUserAccountId: id(child), responseType });
-  const countNews = () =>
-    notificationsOf(world)
-      .visibleFor(id(mother))
-      .filter(({ interactionType }) => interactionType.name === 'edited').length;
-  const countBefore = countNews();
-  await answer(mother, 'No');
-  await answer(mother, null);
-  expect(countNews()).toBe(countBefore);
-  await answer(coach, 'No');
-  expect(countNews()).toBe(countBefore + 1);
-});
+it.each(['Yes', 'No'] as const)(
+  'tells a mother if the coach says “%s” for her son before she has answered',
+  async (coachsAnswer) => {
+    const { world, id, ask } = await setUpClub();
+    const [child, mother, coach] = ['Sami Haddad', 'Noor Haddad', 'Oluwaseun Adébáyò-Fairweather'];
+    const calendar = calendarOf(world, club);
+    const event = [...calendar.events.values()].find(
+      (other) => other.startDate > Date.now() + DAY_MS && calendar.inviteesOf(other).has(id(child)),
+    )!;
+    const invitees = calendar.inviteesOf(event);
+    invitees.set(id(child), { ...invitees.get(id(child))!, responseType: null });
+    const { eventFixtureId } = event;
+    const answer = (name: string, responseType: 'Yes' | 'No' | null) =>
+      ask(name, 'respondToEvent', { eventFixtureId, targetUserAccountId: id(child), responseType });
+    const countNews = () =>
+      notificationsOf(world)
+        .visibleFor(id(mother))
+        .filter(({ interactionType }) => interactionType.name === 'edited').length;
+    const countBefore = countNews();
+    await answer(mother, 'No');
+    await answer(mother, null);
+    expect(countNews()).toBe(countBefore);
+    await answer(coach, coachsAnswer);
+    expect(countNews()).toBe(countBefore + 1);
+  },
+);
 
 it('keeps a mother in the club as long as nobody else would hear of her daughter’s matches', async () => {
   const { world, id, ask } = await setUpClub();
