@@ -68,6 +68,7 @@ const personalMethods: Method[] = [
   'cmSmartEmail',
   'inviteEmails',
   'saveSitesPage',
+  'requestFeature',
   'recordConsent',
   // The declaration that somebody pays taxes on their income.
   'createDonor',

@@ -145,6 +145,7 @@ it('doesn’t let an administrator write or give consent in the name of a member
     askWithLink(link, 'flagCommentInappropriate', { newsfeedPostId }),
     askWithLink(link, 'sendNotification', { userAccountIds: [id(child)] }),
     askWithLink(link, 'saveSitesPage', {}),
+    askWithLink(link, 'requestFeature', {}),
     askWithLink(link, 'recordConsent', { client: 'Kestro', targetUserAccountId: id(mother) }),
     askWithLink(link, 'setDonorActiveAuth', {}),
     askWithLink(link, 'makeDonation', {}),

@@ -89,6 +89,12 @@ it('shares a child’s steps with its team only while the family agrees, and nev
   await takesPart('Grace Park', true);
   expect(await seenBy('Grace Park')).toEqual([[8000, summary]]);
   expect(await seenBy('Umar Campbell')).toEqual([[8000, undefined]]);
+  // Somebody who is blocked mustn’t learn when she was out running.
+  const contactsFilter = { blockedUserAccountIds: [world.personNamed('Umar Campbell').userAccountId] };
+  const imogen = world.personNamed('Imogen Park');
+  Object.assign(imogen, { brivelSettings: { ...imogen.brivelSettings, contactsFilter } });
+  expect(await seenBy('Umar Campbell')).toBeUndefined();
+  Object.assign(imogen, { brivelSettings: {} });
 
   await takesPart('Grace Park', false);
   await takesPart('Oluwaseun Adébáyò-Fairweather', true).catch(() => undefined);
