@@ -4,6 +4,7 @@ import { areaState } from '../area-state';
 import { runLater } from '../background';
 import type { Session } from '../handlers';
 import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName } from '../letters';
+import { officerAnsweringFor, tellFamilyOfPermissionLater } from '../registration/officers-answers';
 import { isChildsOwnChange } from '../registration/protective-answers';
 import type { Member } from '../world';
 import { directoryOf } from './state';
@@ -61,6 +62,12 @@ export function reportNewPermission(
     !isByParent && permissionNames.some((name) => currentAddress()?.[name] && !previousAddress?.[name]);
   const waitingMembers = membersWithWaitingLetter(world);
   if (waitingMembers.has(member) || (!isAnyEnded() && !isAllowedForParents())) return;
+
+  const officerId = officerAnsweringFor(session, member);
+  if (officerId && !isAnyEnded()) {
+    tellFamilyOfPermissionLater(session, member, officerId);
+    return;
+  }
 
   waitingMembers.add(member);
   runLater(CORRECTION_MS, () => {

@@ -45,6 +45,13 @@ function watchEmails({ outbox }: World) {
   };
 }
 
+/** Returns a function that waits some minutes, because some news is collected in one email. */
+function fakeTimeouts() {
+  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  return (minutes: number) => vi.advanceTimersByTimeAsync(minutes * MINUTE_MS);
+}
+
 /**
  * Returns a function for what the app has told somebody about payments since then, with the ids of the relatives whom it
  * is about.
@@ -295,6 +302,7 @@ it.each<[string, Method, object, string]>([
   'tells the others who manage the money if a treasurer changes what his wife owes: he %s',
   async (_, method, fields, expectedText) => {
     const { world, id, ask, charge, findProduct } = await setUpClub();
+    const wait = fakeTimeouts();
     const [wife, child] = ['Harriet Marsh', 'Mei Marsh'];
     // They are both guardians of the same child.
     world.membership(club, id(child))!.namedGuardianIds = [id(wife), id(treasurer)];
@@ -303,13 +311,34 @@ it.each<[string, Method, object, string]>([
     const newEmails = watchEmails(world);
     const request = { stripeInvoiceId, targetUserAccountId: id(wife), notes: '', ...fields };
     await ask(treasurer, method, request as Partial<Request<Method>>);
+    await wait(15);
     const to = world.accounts.get(id(administrator))!.email;
     expect(newEmails()).toEqual([{ to, text: expect.stringContaining(expectedText) }]);
   },
 );
 
+it('tells the others in one email if a treasurer gives a discount to both of his children', async () => {
+  const { world, id, ask, charge, findProduct } = await setUpClub();
+  const wait = fakeTimeouts();
+  const children = ['Mei Marsh', 'Aisha Marsh'];
+  const hoodie = await findProduct('Club hoodie');
+  const newEmails = watchEmails(world);
+  for (const child of children) {
+    world.membership(club, id(child))!.namedGuardianIds = [id(treasurer)];
+    const [invoice] = await charge(hoodie, child, { by: administrator });
+    const { stripeInvoiceId } = invoice!;
+    await ask(treasurer, 'editInvoice', { stripeInvoiceId, amount: 25, amountCash: 25, notes: '' });
+    await wait(5);
+  }
+  await wait(15);
+  const to = world.personNamed(administrator).email;
+  const emails = newEmails().filter((email) => email.to === to);
+  expect(emails).toEqual([{ to, text: expect.stringMatching(/Mei Marsh.*£25\.00\nAisha Marsh.*£25\.00\n/) }]);
+});
+
 it('tells the others who manage the money if a treasurer buys something cheaper after reducing its price', async () => {
   const { world, id, ask, charge, findProduct, save } = await setUpClub();
+  const wait = fakeTimeouts();
   const hoodie = await findProduct('Club hoodie');
   const { updatedInvoices } = await ask(treasurer, 'transferInvoicesProduct', {
     stripeInvoiceId: (await charge(hoodie, treasurer, { by: administrator }))[0]!.stripeInvoiceId,
@@ -317,6 +346,7 @@ it('tells the others who manage the money if a treasurer buys something cheaper 
     targetUserAccountId: id(treasurer),
   });
   expect(updatedInvoices).toMatchObject([{ amount: 6.5 }]);
+  await wait(15);
   expect(world.outbox.letters.at(-1)?.text).toContain('£32.00, changed to £6.50');
 
   const newEmails = watchEmails(world);
@@ -325,12 +355,14 @@ it('tells the others who manage the money if a treasurer buys something cheaper 
   const { stripeProductId } = hoodie;
   const cheapHoodie = await save({ stripeProductId, cost: 2, costCash: 2 });
   await charge(cheapHoodie, administrator);
+  await wait(15);
   const to = world.accounts.get(id(treasurer))!.email;
   expect(newEmails()).toEqual([{ to, text: expect.stringContaining('£2.00, after reducing the price') }]);
 });
 
 it('tells the others who manage the money if a treasurer removes his child, who is waiting to join and owes money', async () => {
   const { world, id, ask, charge, findProduct } = await setUpClub();
+  const wait = fakeTimeouts();
   const child = 'Mei Marsh';
   const membership = world.membership(club, id(child))!;
   membership.namedGuardianIds = [id(administrator)];
@@ -338,12 +370,14 @@ it('tells the others who manage the money if a treasurer removes his child, who 
   membership.waiting = { since: Date.now() } as NonNullable<Member['waiting']>;
   const newEmails = watchEmails(world);
   await ask(administrator, 'deleteContact', { targetUserAccountId: id(child), sameAs: -1 });
+  await wait(15);
   const to = world.accounts.get(id(treasurer))!.email;
   expect(newEmails()).toContainEqual({ to, text: expect.stringMatching(/Junior membership .*deleted/) });
 });
 
 it('doesn’t report what any member can do: a treasurer cancels his own order, and a coach takes a match fee', async () => {
   const { world, id, ask, charge, findProduct } = await setUpClub();
+  const wait = fakeTimeouts();
   const coach = 'Oluwaseun Adébáyò-Fairweather';
   const [child, mother] = ['Sami Haddad', 'Noor Haddad'];
   world.membership(club, id(child))!.namedGuardianIds = [id(mother), id(coach)];
@@ -353,16 +387,19 @@ it('doesn’t report what any member can do: a treasurer cancels his own order, 
   const newEmails = watchEmails(world);
   await ask(treasurer, 'deleteStripeInvoice', { stripeInvoiceId: order!.stripeInvoiceId });
   await ask(coach, 'markCashPayment', { stripeInvoiceId: matchFee!.stripeInvoiceId });
+  await wait(15);
   expect(newEmails()).toEqual([]);
   // He gives his child a hoodie for nothing.
   const [hoodie] = await charge(await findProduct('Club hoodie'), child, { by: coach });
   const free = { amount: 0, amountCash: 0, notes: '' };
   await ask(coach, 'editInvoice', { stripeInvoiceId: hoodie!.stripeInvoiceId, ...free });
+  await wait(15);
   expect(newEmails().map(({ text }) => text)).toContainEqual(
     expect.stringContaining('£32.00, changed to £0.00'),
   );
   // Nobody would ask the coach for this money.
   await ask(coach, 'paidByBACS', { stripeInvoiceId: membership!.stripeInvoiceId });
+  await wait(15);
   expect(newEmails().map(({ text }) => text)).toContainEqual(expect.stringContaining('by bank transfer'));
 });
 
@@ -581,7 +618,7 @@ it('tells a girl and her mother, once for each sitting, what a webmaster publish
     await vi.advanceTimersByTimeAsync(MINUTE_MS);
   };
   const expectEmails = async (to: string[], ...words: string[]) => {
-    await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+    await vi.advanceTimersByTimeAsync(20 * MINUTE_MS);
     const emails = newEmails();
     expect(emails.map((email) => email.to)).toEqual(to);
     expect(emails.every(({ text }) => words.every((word) => text.includes(word)))).toBe(true);
@@ -597,7 +634,7 @@ it('tells a girl and her mother, once for each sitting, what a webmaster publish
   await save(administrator, { title: 'I am leaving', data: { ...data, isDraft: true } });
   await expectEmails([]);
   await save(administrator, { data });
-  await expectEmails(family, 'I am leaving', `${administrator} has changed`);
+  await expectEmails(family, 'I am leaving', `${administrator} has changed the text`);
 
   await save(administrator, { title: 'I am leeving' });
   await save(administrator, { title: 'I am leaving' });
@@ -610,7 +647,6 @@ it('tells a girl and her mother, once for each sitting, what a webmaster publish
 
 it.each([
   ['daughter', 'Mei Marsh', ['Harriet Marsh']],
-  ['administrator', administrator, ['Harriet Marsh']],
   ['mother', 'Harriet Marsh', []],
 ])(
   'tells a mother if photos are allowed before she has been asked, unless she does this herself: %s',
@@ -659,17 +695,21 @@ it('tells a mother that an administrator has removed her as a guardian', async (
   expect(newEmails()).toEqual([]);
 });
 
-it('tells a mother once what an administrator has answered about her daughter’s health, and names him to the coach', async () => {
+it('tells a mother once what an administrator has entered from her children’s paper forms, and names her to the coach', async () => {
   const { world, id, ask } = await setUpClub();
   const [mother, child, coach] = ['Grace Park', 'Imogen Park', 'Oluwaseun Adébáyò-Fairweather'];
-  vi.useFakeTimers({ toFake: ['setTimeout', 'clearTimeout'] });
-  onTestFinished(() => void vi.useRealTimers());
+  const [sister, formerSister] = ['Orla Cruickshank', 'Zoë O’Brien'];
+  for (const name of [sister, formerSister]) {
+    world.membership(club, id(name))!.namedGuardianIds = [id(mother)];
+    directoryOf(world).addresses.set(world.membership(club, id(name))!.addressId, {});
+  }
+  const wait = fakeTimeouts();
   const newEmails = watchEmails(world);
   const [allergies, emergencyContact] = questionsOfClub(world, club);
   const answer = async (name: string, question = allergies!, textValue = 'None') => {
     const registrationOption = { ...question, value: { userAccountId: id(child), textValue } };
     await ask(name, 'answerRegistrationOption', { registrationOption });
-    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+    await wait(1);
   };
   const readOfficer = async () => {
     const { registrationOptions } = await ask(coach, 'clubRegistrationOptions', {
@@ -680,11 +720,19 @@ it('tells a mother once what an administrator has answered about her daughter’
   };
   await answer(administrator);
   await answer(administrator, emergencyContact, 'Rowan');
-  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  for (const name of [sister, formerSister]) {
+    const updateFields = { address: { photoPermission: true } };
+    await ask(administrator, 'updateProfile', { targetUserAccountId: id(name), updateFields } as never);
+    await wait(1);
+  }
+  world.membership(club, id(formerSister))!.namedGuardianIds = [];
+  await wait(15);
   expect(newEmails()).toEqual([
     {
       to: world.personNamed(mother).email,
-      text: expect.stringMatching(/^Hello Grace,\s+Gwenllian .*for Imogen:\s+– Medical.*\n– Emergency/),
+      text: expect.stringMatching(
+        /^Hello Grace,\s+Gwenllian .*\s+Imogen:\n– Medical.*\n– Emergency.*\n\S+\s+Orla:\n– .* in public\n\S+\s+Coaches/,
+      ),
     },
   ]);
   expect(await readOfficer()).toBe(id(administrator));
@@ -692,7 +740,7 @@ it('tells a mother once what an administrator has answered about her daughter’
   // An administrator also sends the form again without changing anything.
   await answer(mother, allergies, 'Nuts');
   await answer(administrator, allergies, 'Nuts');
-  await vi.advanceTimersByTimeAsync(10 * MINUTE_MS);
+  await wait(15);
   expect(newEmails()).toEqual([]);
   expect(await readOfficer()).toBeUndefined();
 });

@@ -1,55 +1,66 @@
 import { fullName } from '@common/members';
 import { MEDICAL_TAG } from '@common/registration-options';
-import { MINUTE_MS } from '@common/time';
 import type { RegistrationAnswer, RegistrationOption } from '@common/wire/registration';
-import { areaState } from '../area-state';
-import { runLater } from '../background';
+import { createNewsCollector } from '../collected-news';
+import { directoryOf } from '../contacts/state';
 import type { Session } from '../handlers';
 import { type LetterTemplate, profileLink, type RecipientDetails, recipientsOf, safeName } from '../letters';
 import type { Member } from '../world';
 
-/** Officers change one answer after the other. The family gets one letter when they have stopped for this time. */
-const ENTERING_PAUSE_MS = 2 * MINUTE_MS;
+/** What an officer has entered about a member. */
+interface Entry {
+  userAccountId: number;
+  /** The title of the question. Undefined if the officer has allowed the club to show the member in public. */
+  question?: string;
+}
 
-interface OfficersAnswersLetter extends RecipientDetails {
-  officer: string;
+interface EnteredDetails {
+  member: string;
   questions: string[];
+  isNewlyPublic: boolean;
   link: string;
 }
 
-const officersAnswersLetter: LetterTemplate<OfficersAnswersLetter> = {
-  en: ({ name, club, officer, questions, link, isForReader, children }) => {
-    const member = isForReader ? 'you' : children.join();
-    return {
-      subject: `${club}: Please check what is stored about ${isForReader ? 'your' : `${member}’s`} health`,
-      text: [
-        `Hello ${name},`,
-        `${officer} has answered this for ${member}:`,
-        questions.map((question) => `– ${question}`).join('\n'),
-        `Coaches rely on it if somebody is hurt. Please check that it’s right: ${link}`,
-      ].join('\n\n'),
-    };
-  },
-  es: ({ name, club, officer, questions, link, isForReader, children }) => {
-    const person = isForReader ? 'tu salud' : `la salud de ${children.join()}`;
-    return {
-      subject: `${club}: Comprueba qué consta sobre ${person}`,
-      text: [
-        `Hola, ${name}:`,
-        `${officer} ha respondido a esto en ${isForReader ? 'tu nombre' : `nombre de ${children.join()}`}:`,
-        questions.map((question) => `– ${question}`).join('\n'),
-        `Quien entrena se fía de estos datos si alguien se lesiona. Comprueba que son correctos: ${link}`,
-      ].join('\n\n'),
-    };
-  },
-};
-
-interface PendingLetter {
-  questions: Set<string>;
-  timer?: NodeJS.Timeout;
+interface OfficersEntriesLetter extends RecipientDetails {
+  officer: string;
+  details: EnteredDetails[];
 }
 
-const pendingLettersOf = areaState(() => new Map<string, PendingLetter>());
+const listDetails = (details: readonly EnteredDetails[], publicText: string): string[] =>
+  details.map(({ member, questions, isNewlyPublic, link }) => {
+    const entries = isNewlyPublic ? [...questions, publicText] : questions;
+    return [`${member}:`, ...entries.map((entry) => `– ${entry}`), link].join('\n');
+  });
+
+const hasHealthDetails = (details: readonly EnteredDetails[]): boolean =>
+  details.some(({ questions }) => questions.length > 0);
+
+const officersEntriesLetter: LetterTemplate<OfficersEntriesLetter> = {
+  en: ({ name, club, officer, details }) => ({
+    subject: `${club}: Please check what ${officer} has entered for you`,
+    text: [
+      `Hello ${name},`,
+      `${officer} has entered this for you, for example from a form or after a call. Please check that it’s right.`,
+      ...listDetails(details, 'The club may show photos or the name in public'),
+      hasHealthDetails(details) && 'Coaches rely on the health details if somebody is hurt.',
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+  }),
+  es: ({ name, club, officer, details }) => ({
+    subject: `${club}: Comprueba lo que ${officer} ha anotado por ti`,
+    text: [
+      `Hola, ${name}:`,
+      `${officer} ha anotado esto por ti, por ejemplo a partir de un formulario o de una llamada. Comprueba que es correcto.`,
+      ...listDetails(details, 'El club puede mostrar fotos o el nombre en público'),
+      hasHealthDetails(details) && 'Quien entrena se fía de los datos de salud si alguien se lesiona.',
+    ]
+      .filter(Boolean)
+      .join('\n\n'),
+  }),
+};
+
+const collectEntries = createNewsCollector<Entry>();
 
 /**
  * The id of the officer who gives an answer for a member, for example on the phone. Undefined if the member or a guardian
@@ -73,29 +84,57 @@ export const saysTheSame = (
  * mother wouldn’t notice that the club no longer knows of an allergy.
  */
 export function tellFamilyOfAnswerLater(
-  { world, club }: Session,
+  session: Session,
   { userAccountId }: Member,
   { tag, medicalData, title }: RegistrationOption,
   officerId: number,
 ): void {
-  if (tag !== MEDICAL_TAG && !medicalData) return;
+  if (tag === MEDICAL_TAG || medicalData) {
+    tellFamilyLater(session, { userAccountId, question: safeName(title) }, officerId);
+  }
+}
 
-  const pendingLetters = pendingLettersOf(world);
-  const key = `${club} ${userAccountId} ${officerId}`;
-  const letter = pendingLetters.get(key) ?? { questions: new Set() };
-  pendingLetters.set(key, letter);
-  letter.questions.add(safeName(title));
-  clearTimeout(letter.timer);
-  letter.timer = runLater(ENTERING_PAUSE_MS, () => {
-    pendingLetters.delete(key);
-    const values = {
-      officer: safeName(fullName(world.personIn(club, officerId) ?? {})),
-      questions: [...letter.questions],
-      link: profileLink({ world, club }, userAccountId),
-    };
-    // The letter comes from the club, so it also reaches somebody who has blocked the officer.
-    for (const reader of recipientsOf({ world, club, userId: 0 }, [userAccountId])) {
-      reader.send(officersAnswersLetter, values);
-    }
-  });
+/** Tells a member’s family that an officer has allowed the club to show the member in public. */
+export const tellFamilyOfPermissionLater = (
+  session: Session,
+  { userAccountId }: Member,
+  officerId: number,
+): void => tellFamilyLater(session, { userAccountId }, officerId);
+
+/** An officer may enter the forms of several children, one answer after the other. Their mother gets one letter. */
+function tellFamilyLater({ world, club }: Session, entry: Entry, officerId: number): void {
+  // The letter comes from the club, so it also reaches somebody who has blocked the officer.
+  const sender = { world, club, userId: 0 };
+  for (const { id: readerId } of recipientsOf(sender, [entry.userAccountId])) {
+    collectEntries(world, `${club} ${readerId} ${officerId}`, [entry], (entries) => {
+      const memberIds = entries.map(({ userAccountId }) => userAccountId);
+      // Somebody may have been removed as a guardian in the meantime.
+      const reader = recipientsOf(sender, memberIds).find(({ id }) => id === readerId);
+      const details = (reader?.concernedUserIds ?? [])
+        .map((id) => describeEntries(sender, id, entries))
+        .filter(({ questions, isNewlyPublic }) => questions.length || isNewlyPublic);
+      if (details.length) {
+        const officer = safeName(fullName(world.personIn(club, officerId) ?? {}));
+        reader?.send(officersEntriesLetter, { officer, details });
+      }
+    });
+  }
+}
+
+function describeEntries(
+  { world, club }: Pick<Session, 'world' | 'club'>,
+  memberId: number,
+  allEntries: readonly Entry[],
+): EnteredDetails {
+  const entries = allEntries.filter(({ userAccountId }) => userAccountId === memberId);
+  const { addressId = 0 } = world.membership(club, memberId) ?? {};
+  const { photoPermission, publicationConsent } = directoryOf(world).addresses.get(addressId) ?? {};
+  // The officer may have corrected a slip.
+  const isStillPublic = !!photoPermission || !!publicationConsent;
+  return {
+    member: safeName(world.personIn(club, memberId)?.firstName ?? ''),
+    questions: [...new Set(entries.flatMap(({ question }) => question ?? []))],
+    isNewlyPublic: isStillPublic && entries.some(({ question }) => question === undefined),
+    link: profileLink({ world, club }, memberId),
+  };
 }

@@ -3,8 +3,16 @@ import { MINUTE_MS } from '@common/time';
 import type { PageLayout, SitePage } from '@common/wire/website';
 import { areaState } from '../area-state';
 import { runLater } from '../background';
+import { createNewsCollector } from '../collected-news';
 import type { Session } from '../handlers';
-import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, withoutLinks } from '../letters';
+import {
+  type LetterTemplate,
+  LocaleFormatter,
+  type RecipientDetails,
+  recipientsOf,
+  safeName,
+  withoutLinks,
+} from '../letters';
 import type { Site } from './demo';
 
 /** The editor saves a text again and again. The author gets one letter when nobody has changed it for this time. */
@@ -12,31 +20,37 @@ const EDITING_PAUSE_MS = 5 * MINUTE_MS;
 
 interface AuthorLetter extends RecipientDetails {
   editor: string;
-  title: string;
-  /** Whether the article has named somebody else as its author before. */
+  /** The titles of the articles, in quotation marks. */
+  titles: string;
+  /** Whether the articles have named somebody else as their author before. */
   isNewAuthor: boolean;
 }
 
 const authorLetter: LetterTemplate<AuthorLetter> = {
-  en: ({ name, club, editor, title, isNewAuthor, isForReader, children }) => {
+  en: ({ name, club, editor, titles, isNewAuthor, isForReader, children }) => {
     const author = isForReader ? 'you' : children.join();
+    const inTheirName = `in ${isForReader ? 'your' : `${author}’s`} name`;
     const news = isNewAuthor
-      ? `${editor} has named ${author} as the author of “${title}” at ${club}.`
-      : `${editor} has changed “${title}” at ${club}, which names ${author} as its author.`;
+      ? `${editor} has named ${author} as the author of ${titles} at ${club}.`
+      : `${editor} has changed the text of ${titles}, published at ${club} ${inTheirName}.`;
     const advice = `If you don’t agree with this, please tell ${editor} or the club’s administrators. They can change the text or remove the name.`;
     return {
-      subject: `“${title}” is published in ${isForReader ? 'your' : `${author}’s`} name`,
+      subject: isNewAuthor
+        ? `${club}: Published ${inTheirName}`
+        : `${club}: ${editor} has changed what is published ${inTheirName}`,
       text: [`Hello ${name},`, news, advice].join('\n\n'),
     };
   },
-  es: ({ name, club, editor, title, isNewAuthor, isForReader, children }) => {
+  es: ({ name, club, editor, titles, isNewAuthor, isForReader, children }) => {
     const signature = isForReader ? 'tu firma' : `la firma de ${children.join()}`;
     const news = isNewAuthor
-      ? `${editor} ha publicado «${title}» en ${club} con ${signature}.`
-      : `${editor} ha cambiado el texto de «${title}», publicado en ${club} con ${signature}.`;
+      ? `${editor} ha publicado ${titles} en ${club} con ${signature}.`
+      : `${editor} ha cambiado el texto de ${titles}, publicado en ${club} con ${signature}.`;
     const advice = `Si no estás de acuerdo, díselo a ${editor} o a la administración del club. Pueden cambiar el texto o quitar el nombre.`;
     return {
-      subject: `«${title}» lleva ${signature}`,
+      subject: isNewAuthor
+        ? `${club}: Publicado con ${signature}`
+        : `${club}: ${editor} ha hecho cambios en lo publicado con ${signature}`,
       text: [`Hola, ${name}:`, news, advice].join('\n\n'),
     };
   },
@@ -57,6 +71,8 @@ interface WatchedArticle {
 
 const watchedArticlesOf = areaState(() => new Map<string, WatchedArticle>());
 
+const collectTitles = createNewsCollector<string>();
+
 export function readArticleVersion(site: Site, page: SitePage | undefined): ArticleVersion {
   // Other pages don’t show who has written them.
   if (page?.template !== 'News article') return { authorId: 0, content: '' };
@@ -76,7 +92,7 @@ export function readArticleVersion(site: Site, page: SitePage | undefined): Arti
  * as soon as the article is live. Otherwise, a webmaster could publish anything in somebody else’s name.
  */
 export function tellAuthorLater(
-  { world, club, actingUserId: editorId }: Session,
+  { world, club, clubRecord, actingUserId: editorId }: Session,
   site: Site,
   { sitesPageId }: SitePage,
   previousVersion: ArticleVersion,
@@ -105,12 +121,23 @@ export function tellAuthorLater(
     if (!authorId || !hasChanged) return;
 
     article.knownVersion = { authorId, content };
-    const editor = safeName(fullName(world.personIn(club, editorId) ?? {}));
-    // The letter comes from the club, so it also reaches somebody who has blocked the editor.
-    for (const reader of recipientsOf({ world, club, userId: 0 }, [authorId])) {
-      if (reader.id !== editorId) {
-        reader.send(authorLetter, { editor, title: withoutLinks(page.title), isNewAuthor });
+    // A webmaster may correct all reports of a coach in one evening.
+    const letterKey = `${club} ${authorId} ${editorId} ${isNewAuthor}`;
+    collectTitles(world, letterKey, [withoutLinks(page.title)], (titles) => {
+      const editor = safeName(fullName(world.personIn(club, editorId) ?? {}));
+      const values = { editor, titles: quoteTitles(titles, clubRecord), isNewAuthor };
+      // The letter comes from the club, so it also reaches somebody who has blocked the editor.
+      for (const reader of recipientsOf({ world, club, userId: 0 }, [authorId])) {
+        if (reader.id !== editorId) {
+          reader.send(authorLetter, values);
+        }
       }
-    }
+    });
   });
+}
+
+function quoteTitles(titles: readonly string[], clubRecord: Session['clubRecord']): string {
+  const formatter = LocaleFormatter.of(clubRecord);
+  const quote = (title: string) => (formatter.language === 'es' ? `«${title}»` : `“${title}”`);
+  return formatter.list([...new Set(titles)].map(quote));
 }

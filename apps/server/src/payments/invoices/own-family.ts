@@ -2,6 +2,7 @@ import { canWithdrawOrder, chargedAmount, isCredit, isOwed, isPaid } from '@comm
 import { fullName } from '@common/members';
 import { ProductType } from '@common/product-type';
 import { DAY_MS } from '@common/time';
+import { createNewsCollector } from '../../collected-news';
 import { administratorIdsOf, paymentManagerIdsOf } from '../../contacts/administrators';
 import type { Session } from '../../handlers';
 import { LocaleFormatter, safeName, sendLetter } from '../../letters';
@@ -19,6 +20,8 @@ interface InvoiceChange {
 }
 
 type ChangeKind = OwnFamilyChange['kind'];
+
+const collectChanges = createNewsCollector<OwnFamilyChange>();
 
 /** Managers decide about match fees and fines, and take them at every match, also from their own children. */
 const FEES_OF_MANAGERS: number[] = [ProductType.MatchFee, ProductType.Fine];
@@ -52,10 +55,13 @@ export function reportChangesForOwnFamily(session: Session): void {
   });
   if (!reportedChanges.length) return;
 
-  // The club is the sender. Otherwise, the officer could first use up the number of letters that one person may send.
-  sendLetter({ world, club, userId: 0 }, findReaders(relativeIds, session), ownFamilyLetter, {
-    officer: safeName(fullName(world.personIn(club, officer.userId) ?? {})),
-    changes: reportedChanges,
+  const readerIds = findReaders(relativeIds, session);
+  const officerName = safeName(fullName(world.personIn(club, officer.userId) ?? {}));
+  // A treasurer may give a discount to all families, one invoice after the other.
+  collectChanges(world, `${club} ${officer.userId}`, reportedChanges, (allChanges) => {
+    // The club is the sender. Otherwise, the officer could first use up the number of letters that one person may send.
+    const sender = { world, club, userId: 0 };
+    sendLetter(sender, readerIds, ownFamilyLetter, { officer: officerName, changes: allChanges });
   });
 }
 
