@@ -9,8 +9,8 @@ import { isChildsOwnChange } from '../registration/protective-answers';
 import type { Member } from '../world';
 import { directoryOf } from './state';
 
-/** The family is told after this time, so that somebody who has tapped the wrong answer can correct it. */
-const CORRECTION_MS = 8000;
+/** The family is told after this time. Until then, a wrong answer can be corrected, and the public name allowed, too. */
+const CORRECTION_MS = 30_000;
 
 interface PermissionValues extends RecipientDetails {
   changedBy: string;

@@ -1028,7 +1028,7 @@ it('tells a parent when the other one changes their child’s answer, and nobody
   const added = after.mother.filter((text) => !before.mother.includes(text));
   expect(added).toEqual([
     expect.stringMatching(
-      /^The match vs Oxley .*: Bilal’s answer is now “Yes” \(changed by Rhys Quigley\)\.$/,
+      /^The match vs Oxley .*: Bilal’s answer is now “Yes” \(entered by Rhys Quigley\)\.$/,
     ),
   ]);
   expect(after.father).toEqual(before.father);
@@ -1045,7 +1045,7 @@ it('tells adults when a former partner changes their answer', async () => {
     const { unviewedNotifications = [] } = await ask(reader, 'unviewedNotifications', {});
     return unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
   };
-  const news = expect.stringContaining('your answer is now “No” (changed by Bo Li)');
+  const news = expect.stringContaining('your answer is now “No” (entered by Bo Li)');
   expect(await textsOf(player)).toContainEqual(news);
   expect(await textsOf('Bo Li')).not.toContainEqual(news);
 });
@@ -1057,7 +1057,7 @@ it('tells parents when a coach changes their child’s answer', async () => {
   await ask(coach, 'respondToEvent', answer(match, id(son)));
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
-  expect(texts).toContainEqual(expect.stringContaining('Sami’s answer is now “Yes” (changed by Oluwaseun'));
+  expect(texts).toContainEqual(expect.stringContaining('Sami’s answer is now “Yes” (entered by Oluwaseun'));
 });
 
 it.each([

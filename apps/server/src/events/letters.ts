@@ -239,15 +239,19 @@ interface ChangedAnswer {
   answer: ResponseType | null;
 }
 
-/** Tells a member or a child’s guardian that somebody else has changed the member’s answer to an invitation. */
+/** Tells a member or a child’s guardian that somebody else has given or changed the member’s answer to an invitation. */
 export const changedAnswerText: Record<Language, (change: ChangedAnswer) => string> = {
   en: ({ title, name, changedBy, answer }) => {
-    const news = answer ? `is now “${answer}”` : 'has been deleted';
-    return `${eventNames.en(title)}: ${name ? `${name}’s` : 'your'} answer ${news} (changed by ${changedBy}).`;
+    const news = answer
+      ? `is now “${answer}” (entered by ${changedBy})`
+      : `has been deleted (by ${changedBy})`;
+    return `${eventNames.en(title)}: ${name ? `${name}’s` : 'your'} answer ${news}.`;
   },
   es: ({ title, name, changedBy, answer }) => {
-    const news = answer ? `ahora es «${spanishAnswers[answer]}»` : 'se ha borrado';
-    return `${eventNames.es(title)}: ${name ? `la respuesta de ${name}` : 'tu respuesta'} ${news} (cambio de ${changedBy}).`;
+    const news = answer
+      ? `ahora es «${spanishAnswers[answer]}» (anotada por ${changedBy})`
+      : `se ha borrado (cambio de ${changedBy})`;
+    return `${eventNames.es(title)}: ${name ? `la respuesta de ${name}` : 'tu respuesta'} ${news}.`;
   },
 };
 const spanishAnswers: Record<ResponseType, string> = { Yes: 'Sí', No: 'No', Maybe: 'Quizás' };
