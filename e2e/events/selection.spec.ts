@@ -31,6 +31,7 @@ test('a coach selects a player, and the player sees that she is in the team', as
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
   await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
+  await expect(page.getByText('Noor Haddad is in the team. We’ll tell them in a moment.')).toBeVisible();
   // A coach often makes several changes at once, so the server waits for 5 seconds before it tells the player.
   await expect(player.locator('app-open-event').getByRole('button', { name: 'In the team' })).toBeVisible({
     timeout: 30_000,

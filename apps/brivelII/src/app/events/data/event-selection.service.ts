@@ -129,7 +129,8 @@ export class EventSelectionService {
 
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const textKey = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
-    const message = this.language.text(textKey, { name: fullName(contact) });
+    const sentences = [this.language.text(textKey, { name: fullName(contact) }), this.newsHint];
+    const message = sentences.filter(Boolean).join(' ');
     const undoSelection = () =>
       this.saveForMember(userAccountId, () =>
         this.events.dropFromEvent(eventFixtureId, userAccountId, notifyUser, waitsOffline),
@@ -159,7 +160,7 @@ export class EventSelectionService {
     const isSelectedAndInDraft = isSelected(eventUser) && isDraftSelected(eventUser);
     const choices = await this.alerts.chooseSeveral(
       this.language.text('events.detail.removeAreYouSure', { user: fullNameOf(eventUser) }),
-      undefined,
+      isSelected(eventUser) ? this.newsHint : undefined,
       isSelectedAndInDraft ? [clearDraftChoice] : [],
       'events.detail.yes',
       { cancelText: 'events.detail.no', backdropDismiss: false },
@@ -306,6 +307,13 @@ export class EventSelectionService {
     if (eventFixtureId) {
       this.news.refreshOtherDevicesAfterSeries(eventFixtureId);
     }
+  }
+
+  /** Says that the player will be told, because a coach may only be trying out a team. Undefined if nobody is told. */
+  private get newsHint(): string | undefined {
+    const { eventType, publishOptions } = this.view.event() ?? {};
+    const isTold = eventType === 'Fixture' && !publishOptions?.draftEvent && this.notifiesPlayers();
+    return isTold ? this.language.text('events.detail.playerIsTold') : undefined;
   }
 
   /** Players are notified of their selection only until the event begins. */
