@@ -18,6 +18,7 @@ import { refuseToAddChildToAdults } from '../protection/teams-of-adults';
 import { isMissingId, matchesId } from '../record-access';
 import type { Member, TeamRole, World } from '../world';
 import { addGuardiansToTeam, putOnTeam, recordTeamChange } from './joining-team';
+import { reportLastManagerLeft } from './lost-managers';
 import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
 import { Contacts, labelsOf, pushMember, rolesOf } from './records';
 import { directoryOf, lastDepartureFrom } from './state';
@@ -63,7 +64,11 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     }
 
     const role = existingRole ?? addRole(session, readNewRole(request));
+    const wasManager = !!previousRole?.isManager;
     const addressLabelId = putOnTeam(world, member, teamId, role);
+    if (wasManager) {
+      reportLastManagerLeft(session, member, teamId);
+    }
     if (role.isPlayer) {
       addGuardiansToTeam(world, member, teamId);
     }
@@ -85,6 +90,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const reportLostTeam = prepareNewsOfLostTeam(session, member, role, isMoved);
     removeFromTeam(session.world, member, role);
     reportLostTeam();
+    if (role.isManager) {
+      reportLastManagerLeft(session, member, role.teamId);
+    }
     pushTeamChange(session, member, role.teamId);
     return { targetUserId: member.userAccountId, contactLabelId: role.teamId };
   },

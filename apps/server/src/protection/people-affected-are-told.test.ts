@@ -744,3 +744,25 @@ it('tells a mother once what an administrator has entered from her children’s 
   expect(newEmails()).toEqual([]);
   expect(await readOfficer()).toBeUndefined();
 });
+
+it.each([
+  ['leaves the team', 'the administrator', true],
+  ['becomes a player there', 'the administrator', true],
+  ['leaves the team, but somebody else still coaches it', 'nobody', false],
+] as const)('a coach %s: tells %s', async (change, _, isReported) => {
+  const { world, id, ask } = await setUpClub();
+  const coach = 'Oluwaseun Adébáyò-Fairweather';
+  const { addressLabelId, teamId } = world.membership(club, id(coach))!.roles.find((role) => role.isManager)!;
+  if (!isReported) {
+    world.assignToTeam(world.membership(club, id('Bo Li'))!, teamId, 'Coach');
+  }
+  const place = { addressLabelId, targetUserId: id(coach), contactLabelId: teamId };
+  await (change === 'becomes a player there'
+    ? ask(coach, 'labelUser', { ...place, name: 'Player', clubRoleId: 1 })
+    : ask(coach, 'unLabelUser', place));
+  const messages = notificationsOf(world)
+    .visibleFor(id(administrator))
+    .flatMap(({ directMessage }) => directMessage?.message ?? [])
+    .filter((message) => message.includes('no longer looks after Under 12 Otters'));
+  expect(messages).toHaveLength(isReported ? 1 : 0);
+});
