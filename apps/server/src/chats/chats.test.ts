@@ -380,6 +380,21 @@ it('keeps messages readable for somebody who has reported them before they were 
   expect(await read('Maëlle Kowalczyk', insult)).toBe('');
 });
 
+it('quotes in a report what somebody else had deleted before, because nobody can show it any more', async () => {
+  const { ask, chat, world } = server();
+  const { key } = chat('Tour committee');
+  const say = async (name: string, message: string) => {
+    const sent = await ask(name, 'sendMessageMkII', { ...said, ...key, message });
+    await ask(name, 'deleteMessage', { ...key, ...sent });
+  };
+  await say('Wren Ito', 'Sami has stolen the boots');
+  await say('Noor Haddad', 'You are lying');
+  await ask('Noor Haddad', 'reportConversation', { ...key, description: 'Wren accuses my son' });
+  const { text = '' } = world.outbox.letters.at(-1) ?? {};
+  expect(text).toContain('“Sami has stolen the boots”');
+  expect(text).not.toContain('You are lying');
+});
+
 it('shows whoever checks a report the group’s picture, which somebody may change at once', async () => {
   const { ask, chat, world } = server();
   const { key } = chat('Tour committee');

@@ -1,4 +1,4 @@
-import { canWriteIn, isInConversation, isSentBroadcastCopy } from '@common/conversations';
+import { canWriteIn, isDeletedMessage, isInConversation, isSentBroadcastCopy } from '@common/conversations';
 import { fullName } from '@common/members';
 import { websiteLanguage } from '@common/site-pages';
 import type { ChatsMethods, ConversationUser, NewConversation } from '@common/wire/chats';
@@ -39,6 +39,7 @@ import {
   hasChosenMembers,
   isOpenGroup,
   isUserInChat,
+  type StoredMessage,
   writersOf,
 } from './chat-records';
 import { type Chats, withoutPrivateMarks, withPrivateMarks } from './chats';
@@ -250,6 +251,7 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     guardians: formatter.list(namesOfGuardiansReadingAlong(session, chat)),
     picture: addressOfGroupPicture(session, chat),
     isTeamChat: !!chat.record.labels?.length && !chat.record.eventFixtureId,
+    deletedMessages: quoteDeletedMessages(session, chat, formatter),
   };
   const isReceived = findReportReaders(world, chat, userId).some((readers) => {
     const readerIds = readers.map(({ userAccountId }) => userAccountId);
@@ -261,6 +263,26 @@ function sendReport(session: Session, chat: Chat, description: string): void {
     const reportForSupport = { ...report, isTeamChat: false };
     sendLetterToAddress(sender, email, language, reportLetter, reportForSupport, { isKnownAddress: true });
   }
+}
+
+const MAX_QUOTED_MESSAGES = 10;
+
+/**
+ * Quotes the latest deleted messages that the person who reports the chat can no longer show to the club. Otherwise,
+ * somebody could accuse a child, and delete it once everybody has read it.
+ */
+function quoteDeletedMessages({ world, userId }: Session, chat: Chat, formatter: LocaleFormatter): string[] {
+  const chats = chatsOf(world);
+  const isLost = (message: StoredMessage) =>
+    isDeletedMessage(message) && !!message.message && !chats.showMessage(chat, message, userId).message;
+  return chats.visibility
+    .messagesVisibleTo(chat, userId)
+    .filter(isLost)
+    .slice(-MAX_QUOTED_MESSAGES)
+    .map(({ userAccountId, sentTimestamp, message }) => {
+      const writer = safeName(fullName(world.accounts.get(userAccountId) ?? {}));
+      return `${writer}, ${formatter.day(sentTimestamp)}: “${message}”`;
+    });
 }
 
 /** The address of the picture that somebody has given to a group. They may change it as soon as it is reported. */

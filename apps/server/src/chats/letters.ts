@@ -56,6 +56,8 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
   picture: string;
   /** Whether an administrator can join the chat through the team, to delete messages. */
   isTeamChat: boolean;
+  /** Messages that were deleted before the report, each with its writer and day. */
+  deletedMessages: string[];
 }
 
 /**
@@ -64,7 +66,7 @@ interface ReportValues extends Pick<MessageValues, 'from' | 'text'> {
  * also says who reads along when somebody writes to the child.
  */
 export const reportLetter: LetterTemplate<ReportValues> = {
-  en: ({ from, title, text, guardians, picture, isTeamChat }) => ({
+  en: ({ from, title, text, guardians, picture, isTeamChat, deletedMessages }) => ({
     subject: `${from} reported “${title}”`,
     text: [
       text,
@@ -72,13 +74,15 @@ export const reportLetter: LetterTemplate<ReportValues> = {
       guardians &&
         `What you write to ${from} in the app or by email also reaches ${guardians}. If this could be about them, please talk to ${from} in person.`,
       `Only the people in this chat can read it. Please ask ${from} to show you the messages. Meanwhile, you can keep somebody out of the club: open their profile, and choose “Back to the waiting room”.`,
+      deletedMessages.length > 0 &&
+        `${from} can’t show you these messages, because they were deleted:\n${deletedMessages.join('\n')}`,
       isTeamChat &&
         'To delete messages, an administrator can join the team within 30 days, and will then also see what was written before.',
     ]
       .filter(Boolean)
       .join('\n\n'),
   }),
-  es: ({ from, title, text, guardians, picture, isTeamChat }) => ({
+  es: ({ from, title, text, guardians, picture, isTeamChat, deletedMessages }) => ({
     subject: `${from} ha denunciado «${title}»`,
     text: [
       text,
@@ -86,6 +90,8 @@ export const reportLetter: LetterTemplate<ReportValues> = {
       guardians &&
         `Lo que escribas a ${from} en la app o por correo también llega a ${guardians}. Si pudiera tratarse de ellos, habla con ${from} en persona.`,
       `Solo pueden leer este chat quienes están en él. Pide a ${from} que te enseñe los mensajes. Mientras tanto, puedes apartar a alguien del club: abre su perfil y elige “Devolver a la sala de espera”.`,
+      deletedMessages.length > 0 &&
+        `${from} no puede enseñarte estos mensajes, porque se eliminaron:\n${deletedMessages.join('\n')}`,
       isTeamChat &&
         'Para borrar mensajes, un administrador puede unirse al equipo en los próximos 30 días. Así también verá lo que se escribió antes.',
     ]
