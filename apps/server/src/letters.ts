@@ -148,8 +148,8 @@ export interface LetterOptions {
   allowsTextMessages?: boolean;
   /** Leaves out readers who have turned off this kind of email. A child can’t turn it off for its guardians. */
   unlessStopped?: keyof MailStops;
-  /** Somebody who reads the letters besides the members and their guardians, such as the person who pays for them. */
-  otherReaderId?: number;
+  /** People who read the letters besides the members and their guardians, such as the person who pays for them. */
+  otherReaderIds?: readonly number[];
 }
 
 /** Somebody who gets a letter from the club, for themselves or for their children. */
@@ -273,12 +273,12 @@ export function recipientsOf(
   options: LetterOptions = {},
 ): Recipient[] {
   const { world, club } = sender;
-  const { invites, allowsTextMessages, unlessStopped, otherReaderId = 0 } = options;
+  const { invites, allowsTextMessages, unlessStopped, otherReaderIds = [] } = options;
   const hasStopped = (userId: number) => !!unlessStopped && hasStoppedLetters(sender, userId, unlessStopped);
 
   const concernedIdsByReader = new Map<number, Set<number>>();
   for (const userId of userIds) {
-    for (const readerId of [...readerIdsOf(sender, userId), otherReaderId]) {
+    for (const readerId of [...readerIdsOf(sender, userId), ...otherReaderIds]) {
       const concernedIds = concernedIdsByReader.get(readerId) ?? new Set<number>();
       concernedIdsByReader.set(readerId, concernedIds.add(userId));
     }

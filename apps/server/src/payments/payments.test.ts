@@ -1202,6 +1202,16 @@ it('reminds a member once of the next instalment, after the first one was paid',
   expect(remindersDaysBefore(2)).toEqual([]);
 });
 
+it('still reminds a child’s guardians of what is due after the child has left the club', async () => {
+  const { ask, charge, findProduct, id, world } = await setUp();
+  const [invoice] = await charge(await findProduct('Water bottle'), 'Sami Haddad', { by: 'Noor Haddad' });
+  const dueTime = invoice!.paymentDueTimestamp;
+  await ask(administrator, 'deleteContact', { targetUserAccountId: id('Sami Haddad') });
+  remindOfOverdueInvoices(world, dueTime, dueTime + 2 * DAY_MS);
+  const news = notificationsOf(world).visibleFor(id('Noor Haddad'));
+  expect(news.map(({ stripeInvoice }) => stripeInvoice?.stripeInvoiceId)).toContain(invoice!.stripeInvoiceId);
+});
+
 it('counts as income what the club received: card payments without fees, and no credits', async () => {
   const { ask, charge, id, findProduct, world } = await setUp();
   empty(world);

@@ -116,8 +116,8 @@ function createStatement(
   });
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
-  const otherReaderId = monthlyPaymentRules(world, club)?.agreementFor(memberId).payerId;
-  for (const recipient of recipientsOf(sender, [memberId], { otherReaderId })) {
+  const payerId = monthlyPaymentRules(world, club)?.agreementFor(memberId).payerId ?? 0;
+  for (const recipient of recipientsOf(sender, [memberId], { otherReaderIds: [payerId] })) {
     recipient.notify('created', { contentType: 'AutoPayStatement' });
   }
 }

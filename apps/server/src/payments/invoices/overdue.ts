@@ -2,11 +2,10 @@ import { amountDue, isOwed, isPaid, isPastDue, isPaymentExpected } from '@common
 import { DAY_MS } from '@common/time';
 import { runInBackground } from '../../background';
 import { Session } from '../../handlers';
-import { recipientsOf } from '../../letters';
 import type { World } from '../../world';
 import { monthlyPaymentRules } from '../accounts/monthly-payment';
 import { ledgerOf, loadedLedgers, type StoredInvoice } from './ledger';
-import { sendPaymentRequest } from './telling';
+import { recipientsOfInvoice, sendPaymentRequest } from './telling';
 
 /** Reminds members of invoices that have just become late, unless the next monthly payment takes them. */
 export function remindOfOverdueInvoices(world: World, since: number, now: number): void {
@@ -88,11 +87,11 @@ function notifyOfOverdueInvoice(
   invoice: StoredInvoice,
   { world, club }: { world: World; club: string },
 ): void {
-  const { stripeInvoiceId, currency, userAccountId } = invoice;
+  const { stripeInvoiceId, currency } = invoice;
   const stripeInvoice = { stripeInvoiceId, amount: amountDue(invoice), currency, paidTimestamp: -1 };
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
-  for (const recipient of recipientsOf(sender, [userAccountId])) {
+  for (const recipient of recipientsOfInvoice(invoice, sender)) {
     recipient.notify('overdue', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }

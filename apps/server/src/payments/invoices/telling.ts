@@ -3,11 +3,11 @@ import { fullName, guardianIdsOf } from '@common/members';
 import { sumAmounts } from '@common/money';
 import { ProductType } from '@common/product-type';
 import type { Notification } from '@common/wire/newsfeed';
-import { directoryOf } from '../../contacts/state';
+import { directoryOf, formerGuardianIdsOf } from '../../contacts/state';
 import { eventNames } from '../../events/letters';
 import { eventsOf } from '../../events/state';
 import type { Session } from '../../handlers';
-import { LocaleFormatter, recipientsOf, safeName } from '../../letters';
+import { LocaleFormatter, type Recipient, recipientsOf, safeName, type Sender } from '../../letters';
 import { notificationsOf } from '../../newsfeed/notifications';
 import type { Member } from '../../world';
 import { type Ledger, loadedLedgers, productTypeOf, type StoredInvoice } from './ledger';
@@ -50,13 +50,25 @@ export function sendPaymentRequest(
     requestedBy: requesterName(session),
   };
   const stripeInvoice = describeUnpaidInvoice(firstInstalment);
-  for (const recipient of recipientsOf(session, [payer.userAccountId])) {
+  for (const recipient of recipientsOfInvoice(firstInstalment, session)) {
     const isSender = recipient.id === userId;
     if (!isSender) {
       recipient.send(letter, request);
       recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
     }
   }
+}
+
+/**
+ * The people who are told about an invoice: the member, and the guardians of a child. If the child has left the club,
+ * its guardians still see the invoice and may have to pay it.
+ */
+export function recipientsOfInvoice({ userAccountId }: StoredInvoice, sender: Sender): Recipient[] {
+  const { world, club } = sender;
+  const account = world.accounts.get(userAccountId);
+  const hasLeft = !world.membership(club, userAccountId);
+  const otherReaderIds = hasLeft && account ? formerGuardianIdsOf(world, club, account) : [];
+  return recipientsOf(sender, [userAccountId], { otherReaderIds });
 }
 
 /** Asks again for a payment whose amount has become higher, because people only know the earlier amount. */
@@ -77,7 +89,7 @@ export function notifyOfHigherAmount(
 /** Shows somebody in the app that they have to pay an invoice. For a child, it tells the parents. */
 export function notifyOfPaymentRequest(invoice: StoredInvoice, session: Session): void {
   const stripeInvoice = describeUnpaidInvoice(invoice);
-  for (const recipient of recipientsOf(session, [invoice.userAccountId])) {
+  for (const recipient of recipientsOfInvoice(invoice, session)) {
     recipient.notify('created', { contentType: 'StripeInvoice', stripeInvoice });
   }
 }
@@ -102,7 +114,7 @@ export function notifyOfRemovedPayment(invoice: StoredInvoice, session: Session)
     title: invoiceName(invoice),
     amount: LocaleFormatter.of(clubRecord).money(undoneAmount, currency),
   };
-  for (const recipient of recipientsOf(session, [userAccountId])) {
+  for (const recipient of recipientsOfInvoice(invoice, session)) {
     if (recipient.id !== userId) {
       recipient.send(removedPaymentLetter, removedPayment);
     }
@@ -127,7 +139,7 @@ export function notifyOfUndonePayment(
     collector: nameOf(payment.collectedById) || clubRecord.title,
     undoneBy: nameOf(userId),
   };
-  for (const recipient of recipientsOf(session, [invoice.userAccountId])) {
+  for (const recipient of recipientsOfInvoice(invoice, session)) {
     if (recipient.id !== userId) {
       recipient.send(undonePaymentLetter, undonePayment);
     }
@@ -165,13 +177,13 @@ export function notifyOfAutomaticPayment(
   userAccountId: number,
   payment: { stripeInvoiceId?: number; amount: number; paidTimestamp: number },
   { world, club, clubRecord }: Session,
-  { payerId, startedById }: { payerId?: number; startedById?: number } = {},
+  { payerId = 0, startedById }: { payerId?: number; startedById?: number } = {},
 ): void {
   const stripeInvoice = { ...payment, currency: clubRecord.currency };
   const kind = payment.paidTimestamp > 0 ? 'created' : 'overdue';
   // `userId: 0` means that the club itself is the sender.
   const sender = { world, club, userId: 0 };
-  for (const recipient of recipientsOf(sender, [userAccountId], { otherReaderId: payerId })) {
+  for (const recipient of recipientsOf(sender, [userAccountId], { otherReaderIds: [payerId] })) {
     if (recipient.id !== startedById) {
       recipient.notify(kind, { contentType: 'StripeInvoice', stripeInvoice });
     }
