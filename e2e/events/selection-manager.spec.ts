@@ -70,6 +70,7 @@ test('an administrator moves a player up into another team, and tries again when
   // If the server refuses a change, it stays in the list, and the administrator can try again.
   server.trouble('selectForEvent', { refuse: 'Not now' });
   await page.getByRole('button', { name: 'Review', exact: true }).click();
+  await expect(page.getByText('Players will hear of these changes as soon as you save them.')).toBeVisible();
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();
   await expect(page.getByRole('img', { name: 'Not saved' })).toBeVisible(late);
   await page.getByRole('button', { name: 'Save 1 change', exact: true }).click();

@@ -46,6 +46,12 @@ export class SaveReviewComponent extends ModalScreen<{
     return people.filter(({ updates }) => updates.length);
   });
   protected readonly changesDone = computed(() => !this.unsavedPeople().length);
+  /** Whether players will be told about some of the changes. Only the draft and their positions are changed silently. */
+  protected readonly tellsPlayers = computed(() =>
+    this.unsavedPeople().some(({ updates }) =>
+      updates.some(({ action, fromDraft }) => action !== 'positionChange' && !fromDraft),
+    ),
+  );
   protected readonly unsavedCount = computed(() =>
     this.unsavedPeople().reduce((sum, { updates }) => sum + updates.length, 0),
   );
