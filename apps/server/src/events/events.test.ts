@@ -1572,12 +1572,19 @@ it.each(['leaves it', 'deletes it'])('withdraws the invitations of a team when s
   expect(await isAsked()).toBe(false);
 });
 
-it.each(['the team', 'the club'])('tells a coach that a selected player has left %s', async (what) => {
+it.each([
+  ['a selected player', 'the team'],
+  ['a selected player', 'the club'],
+  ['the referee', 'the team'],
+  ['the referee', 'the club'],
+])('tells a coach that %s has left %s', async (who, what) => {
   const { ask, id, next, world, team } = setUp();
   const match = next('Under 12 Otters');
   const { eventFixtureId } = match;
-  const pick = { eventFixtureId, targetUserAccountId: id(son), notifyUser: false, position: '' };
-  await ask(coach, 'selectForEvent', pick);
+  const target = { eventFixtureId, targetUserAccountId: id(son) };
+  await (who === 'the referee'
+    ? ask(coach, 'setEventUserType', { ...target, userType: 'referee', player: false })
+    : ask(coach, 'selectForEvent', { ...target, notifyUser: false, position: '' }));
   const { roles } = world.membership('saltmarsh', id(son))!;
   const { addressLabelId } = roles.find(({ teamId }) => teamId === team('Under 12 Otters'))!;
   const place = { addressLabelId, targetUserId: id(son), contactLabelId: 0 };
@@ -1623,12 +1630,15 @@ it.each([
 ] as const)(
   'tells a mother before her son’s next training that an administrator has %s',
   async (_, method, fields) => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     const { ask, id, next, world } = setUp();
     const training = next('Under 12 Otters', 'Training');
     await ask(player, 'respondToEvent', answer(training, id(son)));
     const sentCount = world.outbox.letters.length;
     const request = completeRequest(method, { targetUserAccountId: id(son), ...fields });
     await ask('Gwenllian Prys-Abercrombie', method, request as never);
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
     expect(newLetters.map(({ text }) => text)).toEqual([
       expect.stringContaining('Sami is no longer invited'),
@@ -1654,12 +1664,15 @@ it('doesn’t tell a former member to stay away from the ball for which she has 
 });
 
 it.each([
-  ['Yes', ['Sami is no longer invited']],
-  [null, ['Sami is no longer invited']],
-  ['No', []],
+  ['Yes', false, ['Sami is no longer invited']],
+  [null, false, ['Sami is no longer invited']],
+  ['No', false, []],
+  ['Yes', true, []],
 ] as const)(
-  'tells a family once that a coach has taken their child off the team, unless they have declined all events: %s',
-  async (responseType, expectedNews) => {
+  'tells a family once that a coach has taken their child off the team, unless they have declined all events (%s) or the coach puts the child back (%s)',
+  async (responseType, isPutBack, expectedNews) => {
+    vi.useFakeTimers({ toFake: ['setTimeout'] });
+    onTestFinished(() => void vi.useRealTimers());
     const { ask, id, next, world, team } = setUp();
     const { eventFixtureId } = next('Under 12 Otters', 'Training');
     const calendar = calendarOf(world, 'saltmarsh');
@@ -1673,6 +1686,11 @@ it.each([
     const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
     const sentCount = world.outbox.letters.length;
     await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: teamId });
+    if (isPutBack) {
+      const place = { targetUserId: id(son), contactLabelId: teamId, clubRoleId: 1 };
+      await ask(coach, 'labelUser', completeRequest('labelUser', place) as never);
+    }
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');
     expect(newLetters.map(({ text }) => text)).toEqual(
       expectedNews.map((news) => expect.stringContaining(news)),

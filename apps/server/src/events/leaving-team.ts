@@ -1,11 +1,14 @@
-import { isCancelled, isSelected } from '@common/events';
+import { isCancelled, isExistingEvent, isSelected } from '@common/events';
+import type { EventUser } from '@common/wire/events';
 import { areaState } from '../area-state';
+import { runLater } from '../background';
 import type { Session } from '../handlers';
 import { ledgerOf } from '../payments/invoices/ledger';
 import { soldPlacesByEvent } from '../payments/invoices/places';
 import type { Member, TeamRole, World } from '../world';
 import { removeFromEventChat } from './event-chats';
-import { notifyDroppedPlayers, notifyOfLostPlayers, removeEventQuestions } from './reminders';
+import { dutyOf } from './letters';
+import { notifyDroppedPlayers, notifyOfLostPeople, removeEventQuestions } from './reminders';
 import {
   type Calendar,
   calendarOf,
@@ -78,6 +81,9 @@ function findNextExpectedEvent(
   return nextEvent;
 }
 
+/** How long a coach can put somebody back whom they have removed from a team by mistake, before the family is told. */
+const LOST_TEAM_NEWS_DELAY_MS = 30_000;
+
 /**
  * Returns a function that tells a member who has left a team if they are no longer invited to its next event. One message
  * is enough for the family to notice. If they were selected for the event, they get another message about it.
@@ -94,10 +100,15 @@ export function prepareNewsOfLostTeam(
   const invitee = nextEvent && view.calendar.inviteesOf(nextEvent).get(userAccountId);
   const isInSquad = nextEvent?.eventType === 'Fixture' && isSelected(invitee);
   return () => {
-    const isStillInvited = !!nextEvent && view.calendar.inviteesOf(nextEvent).has(userAccountId);
-    if (nextEvent && !isInSquad && !isStillInvited) {
-      sendEventNews(view, session, nextEvent, 'withdrawn', { userIds: [userAccountId] });
-    }
+    if (!nextEvent || isInSquad) return;
+
+    runLater(LOST_TEAM_NEWS_DELAY_MS, () => {
+      const event = view.calendar.events.get(nextEvent.eventFixtureId);
+      const isStillInvited = !!event && view.calendar.inviteesOf(event).has(userAccountId);
+      if (event && isExistingEvent(event) && !isStillInvited) {
+        sendEventNews(view, session, event, 'withdrawn', { userIds: [userAccountId] });
+      }
+    });
   };
 }
 
@@ -114,9 +125,14 @@ export function reportLostClub(session: Session, member: Member): void {
   }
 }
 
+/** Whether the managers rely on somebody: a selected player, or a person with a task, such as the referee. */
+const isNeeded = (invitee: EventUser | undefined): boolean =>
+  isSelected(invitee) || !!dutyOf(invitee?.userType ?? '');
+
 function removeFromEvent(calendar: Calendar, event: StoredEvent, members: readonly Member[]): void {
   const invitees = calendar.inviteesOf(event);
   const selectedPlayers = members.filter(({ userAccountId }) => isSelected(invitees.get(userAccountId)));
+  const neededPeople = members.filter(({ userAccountId }) => isNeeded(invitees.get(userAccountId)));
   const userIds = members.map(({ userAccountId }) => userAccountId);
   calendar.uninvite(event, userIds);
 
@@ -124,7 +140,7 @@ function removeFromEvent(calendar: Calendar, event: StoredEvent, members: readon
   removeFromEventChat(calendar, editedEvent, userIds);
   removeEventQuestions(calendar, editedEvent, familyIdsOf(members));
   pushUpdatedInvitees(calendar, editedEvent, members);
-  notifyOfLostPlayers(calendar, editedEvent, selectedPlayers);
+  notifyOfLostPeople(calendar, editedEvent, neededPeople);
   notifyDroppedPlayers(calendar, editedEvent, selectedPlayers);
 }
 
@@ -153,8 +169,8 @@ function removeFormerClubMember(calendar: Calendar, userAccountId: number, forme
     if (hasPaid) continue;
 
     const formerInvitee = calendar.deleteInvitee(event, userAccountId);
-    if (formerMember && isSelected(formerInvitee)) {
-      notifyOfLostPlayers(calendar, event, [formerMember]);
+    if (formerMember && isNeeded(formerInvitee)) {
+      notifyOfLostPeople(calendar, event, [formerMember]);
     }
   }
 }

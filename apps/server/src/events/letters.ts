@@ -223,10 +223,10 @@ export const eventReinstatedText: Record<Language, (title: string) => string> = 
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,
 };
 
-/** Tells a match’s managers that a selected player has left. */
-export const playerLeftText: Record<Language, (name: string, title: string) => string> = {
-  en: (name, title) => `${eventNames.en(title)}: ${name} has left and doesn’t play any more.`,
-  es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no juega.`,
+/** Tells a match’s managers that a selected player, or somebody with a task such as the referee, has left. */
+export const personLeftText: Record<Language, (name: string, title: string) => string> = {
+  en: (name, title) => `${eventNames.en(title)}: ${name} has left and isn’t coming any more.`,
+  es: (name, title) => `${eventNames.es(title)}: ${name} se ha ido y ya no viene.`,
 };
 
 /** The parts of the text that tells a member or a child’s guardian about a changed answer. */

@@ -19,7 +19,7 @@ import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
 import { relativeIdsOf } from '../protection/relatives';
 import type { Member, World } from '../world';
-import { changedAnswerText, changedMomentText, dutyOf, newDutyText, playerLeftText } from './letters';
+import { changedAnswerText, changedMomentText, dutyOf, newDutyText, personLeftText } from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -195,12 +195,8 @@ export function removeEventQuestions(
   notificationsOf(calendar.world).removeQuestions(event.eventFixtureId, openQuestions, userIds);
 }
 
-/** Tells a match’s managers that selected players have left the team or the club. */
-export function notifyOfLostPlayers(
-  calendar: Calendar,
-  event: StoredEvent,
-  players: readonly Member[],
-): void {
+/** Tells a match’s managers that people on whom they rely have left the team or the club. */
+export function notifyOfLostPeople(calendar: Calendar, event: StoredEvent, people: readonly Member[]): void {
   const { world, club } = calendar;
   const clubRecord = world.clubs.get(club);
   const isMatch = event.eventType === 'Fixture' && !isCancelled(event);
@@ -208,9 +204,9 @@ export function notifyOfLostPlayers(
 
   const formatter = LocaleFormatter.of(clubRecord);
   const matchAndDay = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
-  for (const { userAccountId, detailsTypedByClub } of players) {
+  for (const { userAccountId, detailsTypedByClub } of people) {
     const person = detailsTypedByClub ?? world.accounts.get(userAccountId) ?? {};
-    const text = playerLeftText[formatter.language](safeName(fullName(person)), matchAndDay);
+    const text = personLeftText[formatter.language](safeName(fullName(person)), matchAndDay);
     notifyManagers(calendar, event, 'edited', text);
   }
 }
