@@ -1050,10 +1050,15 @@ it('tells adults when a former partner changes their answer', async () => {
   expect(await textsOf('Bo Li')).not.toContainEqual(news);
 });
 
-it('tells parents when a coach changes their child’s answer', async () => {
-  const { ask, id, next } = setUp();
+it.each([
+  ['before', 2],
+  ['after', -30],
+])('tells parents when a coach changes their child’s answer %s the event', async (_time, days) => {
+  const { ask, id, next, change } = setUp();
   const match = next('Under 12 Otters');
   await ask(player, 'respondToEvent', { ...answer(match, id(son)), responseType: 'No' });
+  const startDate = Date.now() + days * DAY_MS;
+  change(match, { startDate, endDate: startDate + HOUR_MS });
   await ask(coach, 'respondToEvent', answer(match, id(son)));
   const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
   const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);

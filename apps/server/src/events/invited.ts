@@ -85,7 +85,7 @@ export const invitedHandlers: Handlers<EventsMethods> = {
     if (isNewsForManagers(view, session, event, invitee, responseType)) {
       notifyOfAnswer(session, view.calendar, event, invitee.userAccountId);
     }
-    if (isNewsForFamily(session, event, invitee, responseType)) {
+    if (isNewsForFamily(session, invitee, responseType)) {
       notifyOfChangedAnswer(session, event, invitee.userAccountId, responseType);
     }
     const changedInvitee: EventUser = {
@@ -294,18 +294,18 @@ function isNewsForManagers(
 
 /**
  * Whether an answer that the family has already given is changed. It is also news if somebody else answers before the
- * family, because the family is then no longer asked.
+ * family, because the family is then no longer asked. It even is after the event. Otherwise, a coach could make it look as if
+ * a child who was hurt hadn’t been there.
  */
 function isNewsForFamily(
   session: Session,
-  event: StoredEvent,
   { userAccountId, responseType: previousAnswer }: EventUser,
   newAnswer: EventUser['responseType'],
 ): boolean {
   const hasChanged = !!previousAnswer && newAnswer !== previousAnswer;
   const isByFamily = session.forMember(session.actingUserId).canActFor(userAccountId);
   const isAnsweredByOther = !previousAnswer && !!newAnswer && !isByFamily;
-  return (hasChanged || isAnsweredByOther) && isUpcoming(event);
+  return hasChanged || isAnsweredByOther;
 }
 
 /**
