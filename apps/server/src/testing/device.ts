@@ -253,6 +253,7 @@ function provideFakes({
           presentToast: toasts,
           presentAtBottom: toasts,
           presentToastWithOptions: toasts,
+          presentTimedToast: toasts,
           presentError: (_fallbackMessage: string, ...details: []) => toasts(...details),
           dismiss: vi.fn(),
         },

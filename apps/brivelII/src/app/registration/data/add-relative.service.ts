@@ -28,6 +28,7 @@ import { ClubEntranceService } from './club-entrance.service';
 import { ClubRegisterService } from './club-register.service';
 
 const GUARDIAN_REMINDER_INTERVAL_MS = 7 * DAY_MS;
+const TEAM_TOAST_MS = 8000;
 
 interface RegistrationOptions {
   /** The child who gets a guardian. Without it, a child of the signed-in person is added. */
@@ -141,7 +142,9 @@ export class AddRelativeService {
     } else if (isPlaceRequested) {
       await this.toasts.presentToastWithOptions('clubRegComplete.asked', 'addRelative.done');
     } else if (await this.hasNewPlayerWithoutTeam(players)) {
-      await this.toasts.presentToastWithOptions('addRelative.needsTeam', 'addRelative.done');
+      // On a wide screen, the message covers the buttons of the next dialog, so it closes by itself.
+      const header = 'addRelative.done';
+      await this.toasts.presentTimedToast('addRelative.needsTeam', { duration: TEAM_TOAST_MS, header });
     } else {
       await this.toasts.presentToast('addRelative.done');
     }

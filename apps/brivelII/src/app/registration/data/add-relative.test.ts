@@ -45,9 +45,10 @@ it('says that the club still has to choose a team for a new child', async () => 
     const players = [{ userAccountId, contactAccount, waiting: false }];
     const registration = { players, guardians: [] } as unknown as RegistrationSaveResult;
     await TestBed.inject(AddRelativeService).updateFamily(registration, world.clubs.get('saltmarsh')!);
-    return device.toasts.mock.lastCall;
+    const [message] = device.toasts.mock.lastCall as unknown as string[];
+    return message;
   };
-  expect(await addChild('New members')).toEqual(['addRelative.needsTeam', 'addRelative.done']);
-  expect(await addChild('New members', true)).toEqual(['addRelative.done']);
-  expect(await addChild('Under 12 Otters')).toEqual(['addRelative.done']);
+  expect(await addChild('New members')).toBe('addRelative.needsTeam');
+  expect(await addChild('New members', true)).toBe('addRelative.done');
+  expect(await addChild('Under 12 Otters')).toBe('addRelative.done');
 });
