@@ -184,6 +184,9 @@ export class EventSelectionService {
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const name = { user: fullNameOf(eventUser) };
     const sentences = [this.language.text('events.detail.uninvite', name)];
+    if (this.notifiesPlayers()) {
+      sentences.push(this.language.text('events.detail.uninviteTold'));
+    }
     // Somebody with a pass has no invoice for this event, and can use the pass for others.
     const hasPaidForEvent = paid && paidInvoice;
     if (hasPaidForEvent) {
