@@ -96,6 +96,39 @@ test.describe('a parent', () => {
     expect(server.received('createInvoices')).toHaveLength(0);
   });
 
+  test('sees what she has already given before she donates again', async ({ page, server: { world } }) => {
+    const { userAccountId } = world.personNamed('Noor Haddad');
+    const ledger = ledgerOf(world)('saltmarsh');
+    const lights = [...shopOf(world)('saltmarsh').products.values()].find(
+      ({ title }) => title === 'New floodlights',
+    )!;
+    const donate = (donor: Session) =>
+      createInvoices(
+        {
+          targetUserAccountId: userAccountId,
+          eventFixtureId: -1,
+          description: '',
+          paymentDueDate: -1,
+          invoiceItems: [
+            { stripeInvoiceProductId: lights.currentStripeInvoiceProductId, userAccountId, notes: '' },
+          ],
+        },
+        donor,
+      );
+    const [gift] = donate(new Session(world, userAccountId, 'saltmarsh'));
+    const paid = { paidTimestamp: Date.now(), paymentType: 'CASH', paidById: userAccountId } as const;
+    ledger.changeInvoice(gift!.stripeInvoiceId, paid, { userId: 0 });
+    // The treasurer asks everybody, also those who have given.
+    donate(new Session(world, world.personNamed('Bo Li').userAccountId, 'saltmarsh'));
+
+    await page.goto('/app/payments');
+    const suggestion = page.locator('app-contact-invoice', { hasText: 'Voluntary' });
+    await expect(suggestion).toContainText('Already given: £10.00');
+    await page.goto('/app/dashboard');
+    await page.getByText('Make Donation', { exact: true }).click();
+    await expect(page.locator('app-donation-fine')).toContainText('Already given: £10.00');
+  });
+
   test('sees only training passes after choosing “Training passes”', async ({ page }) => {
     await page.goto('/app/payments');
     await page.getByText('Training passes').click();

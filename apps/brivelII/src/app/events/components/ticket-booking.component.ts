@@ -152,6 +152,13 @@ export class TicketBookingComponent {
   protected readonly cancelled = computed(() => isCancelled(this.event()));
   protected readonly hasEnded = computed(() => this.eventUtils.hasEnded(this.event()) || this.cancelled());
   protected readonly selectedRows = computed(() => this.rows().filter((row) => row.includeInSubtotal));
+  /** The reduced prices, which parents would otherwise only find after a tap on the full one. */
+  protected readonly reducedPrices = computed(() =>
+    getPriceOptions(this.ticketProduct())
+      .filter(isConcession)
+      .map((price) => `${this.money.format(price.cost, this.currency())} (${getOptionName(price)})`)
+      .join(', '),
+  );
   protected readonly subTotal = computed(() =>
     sumAmounts(this.selectedRows().map(({ ticketProduct }) => ticketProduct.cost)),
   );

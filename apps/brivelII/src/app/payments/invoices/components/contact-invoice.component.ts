@@ -59,6 +59,7 @@ import { JoinedTeamsService } from '../data/joined-teams.service';
 import { PaymentUtilsService } from '../data/payment-utils.service';
 import { memberShownOnInvoice } from '../data/shown-member';
 import { invoiceDetail } from '../invoices.screens';
+import { EarlierGiftsComponent } from './earlier-gifts.component';
 
 /** The types of products whose invoices can have their own description, such as the reason for a fine. */
 const typesWithDescription: number[] = [
@@ -75,6 +76,7 @@ const typesWithDescription: number[] = [
     ionic,
     DateTimePipe,
     DependantInEventComponent,
+    EarlierGiftsComponent,
     EventCardComponent,
     MoneyPipe,
     SafePipe,

@@ -20,6 +20,7 @@ import type { Product } from '@common/wire/payments/products';
 import { TranslatePipe } from '@ngx-translate/core';
 import { ClubProductsService } from '../../products/data/club-products.service';
 import { getPaymentTerms } from '../../products/data/ordered-options';
+import { EarlierGiftsComponent } from '../components/earlier-gifts.component';
 import { ClubInvoicesService } from '../data/club-invoices.service';
 import { UnpaidOrdersService } from '../data/unpaid-orders.service';
 import type { BasketEntry, FreeAmountResult } from '../invoices.screens';
@@ -34,6 +35,7 @@ type Step = 'member' | 'product' | 'form';
   selector: 'app-donation-fine',
   imports: [
     ionic,
+    EarlierGiftsComponent,
     ModalHeadComponent,
     MoneyPipe,
     NumberInputComponent,
@@ -50,7 +52,7 @@ export class DonationFineModalComponent extends ModalScreen<FreeAmountResult> {
   private readonly invoices = inject(ClubInvoicesService);
   private readonly toasts = inject(ToastService);
   private readonly unpaidOrders = inject(UnpaidOrdersService);
-  private readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
+  protected readonly user = toSignal(inject(UserAccountService).currentUser, { initialValue: noUser });
 
   readonly forDonations = input<boolean>();
   readonly products = input<Product[]>();
