@@ -1669,13 +1669,14 @@ it('doesn’t tell a former member to stay away from the ball for which she has 
 });
 
 it.each([
-  ['Yes', false, ['Sami is no longer invited']],
-  [null, false, ['Sami is no longer invited']],
-  ['No', false, []],
-  ['Yes', true, []],
+  ['Yes', 'nothing else', ['Sami is no longer invited']],
+  [null, 'nothing else', ['Sami is no longer invited']],
+  ['No', 'nothing else', []],
+  ['Yes', 'is put back', []],
+  ['Yes', 'is removed from the club', ['Sami is no longer invited']],
 ] as const)(
-  'tells a family once that a coach has taken their child off the team, unless they have declined all events (%s) or the coach puts the child back (%s)',
-  async (responseType, isPutBack, expectedNews) => {
+  'tells a family once that a coach has taken their child off the team, unless they have declined all events or the child is put back: %s, %s',
+  async (responseType, whatFollows, expectedNews) => {
     vi.useFakeTimers({ toFake: ['setTimeout'] });
     onTestFinished(() => void vi.useRealTimers());
     const { ask, id, next, world, team } = setUp();
@@ -1691,9 +1692,12 @@ it.each([
     const { addressLabelId } = roles.find((role) => role.teamId === teamId)!;
     const sentCount = world.outbox.letters.length;
     await ask(coach, 'unLabelUser', { addressLabelId, targetUserId: id(son), contactLabelId: teamId });
-    if (isPutBack) {
+    if (whatFollows === 'is put back') {
       const place = { targetUserId: id(son), contactLabelId: teamId, clubRoleId: 1 };
       await ask(coach, 'labelUser', completeRequest('labelUser', place) as never);
+    }
+    if (whatFollows === 'is removed from the club') {
+      await ask('Gwenllian Prys-Abercrombie', 'deleteContact', { targetUserAccountId: id(son) });
     }
     await vi.advanceTimersByTimeAsync(MINUTE_MS);
     const newLetters = world.outbox.letters.slice(sentCount).filter(({ to }) => to === 'noor@club.example');

@@ -294,8 +294,8 @@ function isNewsForManagers(
 
 /**
  * Whether an answer that the family has already given is changed. It is also news if somebody else answers before the
- * family, because the family is then no longer asked. It even is after the event. Otherwise, a coach could make it look as if
- * a child who was hurt hadn’t been there.
+ * family, because the family is then no longer asked. This also goes for past events. Otherwise, a coach could make it
+ * look as if a child who was hurt hadn’t been there.
  */
 function isNewsForFamily(
   session: Session,

@@ -84,6 +84,9 @@ function findNextExpectedEvent(
 /** How long a coach can put somebody back whom they have removed from a team by mistake, before the family is told. */
 const LOST_TEAM_NEWS_DELAY_MS = 30_000;
 
+/** The next event of members who have just left its team, as long as their families haven’t been told. */
+const untoldEventsOf = areaState(() => new Map<Member, StoredEvent>());
+
 /**
  * Returns a function that tells a member who has left a team if they are no longer invited to its next event. One message
  * is enough for the family to notice. If they were selected for the event, they get another message about it.
@@ -102,7 +105,10 @@ export function prepareNewsOfLostTeam(
   return () => {
     if (!nextEvent || isInSquad) return;
 
+    const untoldEvents = untoldEventsOf(session.world);
+    untoldEvents.set(member, nextEvent);
     runLater(LOST_TEAM_NEWS_DELAY_MS, () => {
+      untoldEvents.delete(member);
       const event = view.calendar.events.get(nextEvent.eventFixtureId);
       const isStillInvited = !!event && view.calendar.inviteesOf(event).has(userAccountId);
       if (event && isExistingEvent(event) && !isStillInvited) {
@@ -114,11 +120,13 @@ export function prepareNewsOfLostTeam(
 
 /**
  * Tells a member whom an administrator is about to remove from the club that they are no longer invited to their next
- * event. Their guardians would otherwise only notice that the child isn’t in the app any more.
+ * event. Their guardians would otherwise only notice that the child isn’t in the app any more. The member may have been
+ * taken off the team a moment ago. The club can’t write to them later.
  */
 export function reportLostClub(session: Session, member: Member): void {
   const teamIds = member.roles.map(({ teamId }) => teamId);
-  const nextEvent = findNextExpectedEvent(session, member, teamIds);
+  const nextEvent =
+    findNextExpectedEvent(session, member, teamIds) ?? untoldEventsOf(session.world).get(member);
   if (nextEvent) {
     const userIds = [member.userAccountId];
     sendEventNews(new EventView(session), session, nextEvent, 'withdrawn', { userIds });
