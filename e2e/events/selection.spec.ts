@@ -1,3 +1,4 @@
+import { directoryOf } from '../../apps/server/src/contacts/state';
 import { calendarOf, eventsOf } from '../../apps/server/src/events/state';
 import type { World } from '../../apps/server/src/world';
 import { expect, test } from '../journey';
@@ -20,6 +21,10 @@ test('a coach selects a player, and the player sees that she is in the team', as
 }) => {
   // This test starts the app for two people, so it needs more time.
   test.slow();
+  const { world } = server;
+  const withoutApp = 'Wren Ito';
+  const { addressId } = world.membership('saltmarsh', world.personNamed(withoutApp).userAccountId)!;
+  directoryOf(world).addresses.set(addressId, { contactAccount: true });
   const player = await pageOf('Noor Haddad', 'saltmarsh');
   await Promise.all([page.goto('/app/events'), player.goto('/app/events')]);
   for (const calendar of [page, player]) {
@@ -30,6 +35,9 @@ test('a coach selects a player, and the player sees that she is in the team', as
   await expect.poll(() => server.received('setViewedNotifications').length).toBeGreaterThan(0);
 
   await page.getByRole('button', { name: 'Manage', exact: true }).click();
+  await page.getByRole('button', { name: `Select ${withoutApp}`, exact: true }).click();
+  // She has never opened the app, so the coach has to tell her.
+  await expect(page.getByText(`${withoutApp} is in the team.`, { exact: true })).toBeVisible();
   await page.getByRole('button', { name: 'Select Noor Haddad', exact: true }).click();
   await expect(page.getByText('Noor Haddad is in the team. We’ll tell them in a moment.')).toBeVisible();
   // A coach often makes several changes at once, so the server waits for 5 seconds before it tells the player.

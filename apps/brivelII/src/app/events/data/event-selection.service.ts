@@ -1,4 +1,6 @@
 import { computed, inject, Service, signal } from '@angular/core';
+import { AddressBookService } from '@app/contacts/data/address-book.service';
+import { receivesMessages } from '@app/contacts/data/receives-messages';
 import { AlertsService } from '@app/platform/data/alerts.service';
 import { LanguageService } from '@app/platform/data/language.service';
 import { LoaderService, TimeOutError } from '@app/platform/data/loader.service';
@@ -44,6 +46,7 @@ export class EventSelectionService {
   private readonly view = inject(EventViewService);
   private readonly events = inject(EventFixtureService);
   private readonly inviteeChanges = inject(InviteeChangesService);
+  private readonly addressBook = inject(AddressBookService);
   private readonly alerts = inject(AlertsService);
   private readonly language = inject(LanguageService);
   private readonly loader = inject(LoaderService);
@@ -129,7 +132,7 @@ export class EventSelectionService {
 
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const textKey = isMatch ? 'events.detail.isInTeam' : 'events.detail.isThere';
-    const sentences = [this.language.text(textKey, { name: fullName(contact) }), this.newsHint];
+    const sentences = [this.language.text(textKey, { name: fullName(contact) }), this.newsHintFor(eventUser)];
     const message = sentences.filter(Boolean).join(' ');
     const undoSelection = () =>
       this.saveForMember(userAccountId, () =>
@@ -160,7 +163,7 @@ export class EventSelectionService {
     const isSelectedAndInDraft = isSelected(eventUser) && isDraftSelected(eventUser);
     const choices = await this.alerts.chooseSeveral(
       this.language.text('events.detail.removeAreYouSure', { user: fullNameOf(eventUser) }),
-      isSelected(eventUser) ? this.newsHint : undefined,
+      isSelected(eventUser) ? this.newsHintFor(eventUser) : undefined,
       isSelectedAndInDraft ? [clearDraftChoice] : [],
       'events.detail.yes',
       { cancelText: 'events.detail.no', backdropDismiss: false },
@@ -184,7 +187,7 @@ export class EventSelectionService {
     const isMatch = this.view.event()?.eventType === 'Fixture';
     const name = { user: fullNameOf(eventUser) };
     const sentences = [this.language.text('events.detail.uninvite', name)];
-    if (this.notifiesPlayers()) {
+    if (this.isTold(eventUser)) {
       sentences.push(this.language.text('events.detail.uninviteTold'));
     }
     // Somebody with a pass has no invoice for this event, and can use the pass for others.
@@ -313,10 +316,16 @@ export class EventSelectionService {
   }
 
   /** Says that the player will be told, because a coach may only be trying out a team. Undefined if nobody is told. */
-  private get newsHint(): string | undefined {
-    const { eventType, publishOptions } = this.view.event() ?? {};
-    const isTold = eventType === 'Fixture' && !publishOptions?.draftEvent && this.notifiesPlayers();
-    return isTold ? this.language.text('events.detail.playerIsTold') : undefined;
+  private newsHintFor(eventUser: EventUser): string | undefined {
+    const isMatch = this.view.event()?.eventType === 'Fixture';
+    return isMatch && this.isTold(eventUser) ? this.language.text('events.detail.playerIsTold') : undefined;
+  }
+
+  /** Whether news about this event reaches somebody. Otherwise, a coach would wrongly rely on it, and not ring them. */
+  private isTold({ contact }: EventUser): boolean {
+    const isHidden = !!this.view.event()?.publishOptions?.draftEvent;
+    const findMember = (id: number) => this.addressBook.getContactSync(id);
+    return this.notifiesPlayers() && !isHidden && receivesMessages(contact, findMember);
   }
 
   /** Players are notified of their selection only until the event begins. */
