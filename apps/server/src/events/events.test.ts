@@ -1089,6 +1089,27 @@ it.each([
   },
 );
 
+it('tells an event’s manager that somebody has taken this task away, or has removed them from the event', async () => {
+  vi.useFakeTimers({ toFake: ['setTimeout'] });
+  onTestFinished(() => void vi.useRealTimers());
+  const { world, ask, id, next } = setUp();
+  const training = next('Under 12 Otters', 'Training');
+  const target = answer(training, id(player));
+  const giveRole = async (userType: string) => {
+    await ask(coach, 'setEventUserType', { ...target, userType, player: false });
+    await vi.advanceTimersByTimeAsync(MINUTE_MS);
+  };
+  await giveRole('manager');
+  await giveRole('player');
+  const { unviewedNotifications = [] } = await ask(player, 'unviewedNotifications', {});
+  const texts = unviewedNotifications.map(({ eventFixtures }) => eventFixtures?.[0]?.notificationText);
+  expect(texts).toContainEqual(expect.stringContaining('you are no longer down as manager.'));
+
+  await giveRole('manager');
+  await ask(coach, 'removeEventFixtureUser', target);
+  expect(world.outbox.letters.at(-1)?.text).toContain('you are no longer invited');
+});
+
 it.each([
   ['Yes', ['Sami is no longer invited']],
   [null, ['Sami is no longer invited']],

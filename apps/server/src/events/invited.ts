@@ -30,6 +30,7 @@ import {
   removeFromCalendars,
   userIdsWithEvent,
 } from './events';
+import { dutyOf } from './letters';
 import { notifyOfAnswer, notifyOfChangedAnswer, notifyOfDutyLater, removeEventQuestions } from './reminders';
 import { isEventManager, sendableEvent, type StoredEvent, withEditedDate } from './state';
 import { announceSelectionLater, sendEventNews } from './tell';
@@ -313,14 +314,15 @@ function isNewsForFamily(
  * answer, but come to every training of their team.
  */
 function isExpectedToCome({ calendar }: EventView, event: StoredEvent, invitee: EventUser): boolean {
-  const { responseType, roleInTeam } = invitee;
+  const { responseType, roleInTeam, userType } = invitee;
   const hasAnswered = ['Yes', 'Maybe'].includes(responseType ?? '');
+  const hasDuty = !!dutyOf(userType ?? '') && responseType !== 'No';
   const comesWithoutAnswer =
     event.eventType === 'Training' &&
     responseType !== 'No' &&
     roleInTeam !== 'Guest' &&
     calendar.isAskedForAnswer(event, invitee);
-  if (hasAnswered || comesWithoutAnswer || isSelected(invitee)) return true;
+  if (hasAnswered || hasDuty || comesWithoutAnswer || isSelected(invitee)) return true;
 
   const paidAt = soldPlacesByEvent(calendar)
     .get(event.eventFixtureId)

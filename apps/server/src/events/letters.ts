@@ -218,6 +218,13 @@ export const newDutyText: Record<
     `${eventNames.es(news.title)}: ${spanishNamesAndVerb(news, estar)} en la lista como ${dutyNames.es[news.duty]}.`,
 };
 
+export const lostDutyText: typeof newDutyText = {
+  en: (news) =>
+    `${eventNames.en(news.title)}: ${englishNames(news)} ${isOrAre(news)} no longer down as ${dutyNames.en[news.duty]}.`,
+  es: (news) =>
+    `${eventNames.es(news.title)}: ${spanishNamesAndVerb(news, estar, 'ya no ')} en la lista como ${dutyNames.es[news.duty]}.`,
+};
+
 export const eventReinstatedText: Record<Language, (title: string) => string> = {
   en: (title) => `${eventNames.en(title)} is back on.`,
   es: (title) => `${eventNames.es(title)}: al final sí se celebra.`,

@@ -19,7 +19,14 @@ import { contentAboutEvent, notificationsOf } from '../newsfeed/notifications';
 import { countPlacesTakenAt, soldPlacesByEvent } from '../payments/invoices/places';
 import { relativeIdsOf } from '../protection/relatives';
 import type { Member, World } from '../world';
-import { changedAnswerText, changedMomentText, dutyOf, newDutyText, personLeftText } from './letters';
+import {
+  changedAnswerText,
+  changedMomentText,
+  dutyOf,
+  lostDutyText,
+  newDutyText,
+  personLeftText,
+} from './letters';
 import { type Calendar, hasManagerRole, openedCalendars, type StoredEvent } from './state';
 import { hasTurnedOffNotifications, sendEventNews } from './tell';
 import { EventView } from './view';
@@ -347,29 +354,40 @@ function findReplacedPlayers(
 /** How long a manager can correct somebody’s role at an event before the person is told. */
 const DUTY_NEWS_DELAY_MS = 8000;
 
-/** Tells somebody that a manager has made them, for example, the referee of an event. */
+/** Tells somebody that a manager has made them, for example, the referee of an event, or that they no longer are. */
 export function notifyOfDutyLater(
   session: Session,
   { eventFixtureId }: StoredEvent,
-  { userAccountId, userType }: EventUser,
+  { userAccountId }: EventUser,
 ): void {
-  const duty = dutyOf(userType ?? '');
-  if (!duty) return;
-
   runLater(DUTY_NEWS_DELAY_MS, () => {
     const { calendar } = new EventView(session);
     const event = calendar.events.get(eventFixtureId);
     const takesPlace = event && isExistingEvent(event) && !isCancelled(event) && isUpcoming(event);
     if (!takesPlace || !calendar.isVisibleToInvitees(event)) return;
 
-    const hasDuty = calendar.inviteesOf(event).get(userAccountId)?.userType === userType;
-    if (!hasDuty) return;
+    // People who were removed from the event hear of that instead.
+    const invitee = calendar.inviteesOf(event).get(userAccountId);
+    if (!invitee) return;
 
+    const { announcedDuties } = calendar;
+    const key = `${eventFixtureId} ${userAccountId}`;
+    const previousDuty = announcedDuties.get(key);
+    const newDuty = dutyOf(invitee.userType ?? '');
+    const duty = newDuty ?? previousDuty;
+    if (!duty || newDuty === previousDuty) return;
+
+    if (newDuty) {
+      announcedDuties.set(key, newDuty);
+    } else {
+      announcedDuties.delete(key);
+    }
     const formatter = LocaleFormatter.of(session.clubRecord);
     const title = `${event.title} (${formatter.day(event.startDate, 'weekday')})`;
+    const texts = newDuty ? newDutyText : lostDutyText;
     for (const reader of recipientsOf(session, [userAccountId])) {
       if (reader.id !== session.userId) {
-        const text = newDutyText[formatter.language]({ ...reader.people, title, duty });
+        const text = texts[formatter.language]({ ...reader.people, title, duty });
         reader.notify('edited', contentAboutEvent(event, text));
       }
     }

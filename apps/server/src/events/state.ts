@@ -19,6 +19,7 @@ import type { Member, World } from '../world';
 import { fillDemoCalendar } from './demo';
 import { createDemoInvitees } from './demo-answers';
 import { createInvitee, isInvitedAsGuardian, withTeamRole } from './invitees';
+import type { Duty } from './letters';
 
 /** An event as the server stores it, also with what only its managers may see. */
 export type StoredEvent = ServerOnly<EventFixture>;
@@ -65,6 +66,8 @@ export class Calendar {
    * answer.
    */
   private readonly lastChanges = new Map<string, { changedAt: number; changedById: number }>();
+  /** The tasks at each event that people know of, such as “referee”, by event and person. */
+  readonly announcedDuties = new Map<string, Duty>();
   /** The earlier start times of each event, and until when they were valid. */
   private readonly previousStarts = new Map<number, { validUntil: number; startDate: number }[]>();
   /**
@@ -130,6 +133,7 @@ export class Calendar {
     this.storeFormerAnswers(userIds.flatMap((id) => invitees?.get(id) ?? []));
     for (const id of userIds) {
       invitees?.delete(id);
+      this.announcedDuties.delete(`${eventFixtureId} ${id}`);
     }
   }
 
