@@ -7,6 +7,7 @@ import { storageOf } from '../shared/storage';
 import { requestSender } from '../testing/asking';
 import { completeRequest } from '../testing/whole';
 import { World } from '../world';
+import { feedOf } from './feed';
 
 function setUp() {
   const world = new World();
@@ -73,6 +74,25 @@ it('lets only managers publish a photo that is tagged with somebody who mustn’
   await expect(publish('Bo Li', photo.clubMediaId)).rejects.toThrow('Sami doesn’t want to be in photos');
   await expect(publish('Bo Li', -1)).resolves.toBeTruthy();
   await expect(publish(administrator, photo.clubMediaId)).resolves.toBeTruthy();
+});
+
+it('lets only somebody’s family, and the author, take their name off a post', async () => {
+  const { world, ask } = setUp();
+  const { userAccountId: targetId } = world.personNamed('Sami Haddad');
+  const resourceTags = [{ resourceType: 'NEWSFEED_POST', targetType: 'USER_ACCOUNT', targetId }];
+  const postItems = [{ caption: 'A hippo', customPracticeId: -1, clubMediaId: -1, link: '' }];
+  const post = { postItems, multiPostCaption: '', resourceTags };
+  const { newsfeedPost } = await ask(
+    'Bo Li',
+    'createNewsfeedPost',
+    completeRequest('createNewsfeedPost', post),
+  );
+  const storedPost = feedOf(world).get(newsfeedPost.newsfeedPostId)!.post;
+  const resourceTagIds = storedPost.resourceTags!.map(({ resourceTagId = 0 }) => resourceTagId);
+  await ask('Wren Ito', 'removeResourceTags', { resourceTagIds });
+  expect(storedPost.resourceTags).toHaveLength(1);
+  await ask('Noor Haddad', 'removeResourceTags', { resourceTagIds });
+  expect(storedPost.resourceTags).toEqual([]);
 });
 
 it('shows every member the safeguarding officer, but not the officer’s access rights', async () => {

@@ -36,6 +36,7 @@ import {
   createTag,
   findRecordToTag,
   MAX_TAGS_LENGTH,
+  removeNamesOfFamily,
   removePostTags,
   removeTags,
 } from './tags';
@@ -116,7 +117,10 @@ export const mediaHandlers: Handlers<MediaMethods> = {
   },
   removeResourceTags: ({ resourceTagIds }, session) => {
     const isRequested = matchesAnyId(resourceTagIds);
-    const removedIds = removePostTags(session, isRequested);
+    const removedIds = [
+      ...removeNamesOfFamily(session, isRequested),
+      ...removePostTags(session, isRequested),
+    ];
     for (const item of mediaOfClub(session)) {
       const hasRequestedTag = item.resourceTags.some(({ resourceTagId = 0 }) => isRequested(resourceTagId));
       if (!hasRequestedTag) continue;

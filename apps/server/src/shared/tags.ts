@@ -4,6 +4,7 @@ import type { NewsfeedPost } from '@common/wire/newsfeed';
 import { acceptedMembersAmong, team } from '../contacts/record-access';
 import { event } from '../events/record-access';
 import { type Session, type WithUntrustedIds, refuseUnless } from '../handlers';
+import { pushChangedPost } from '../newsfeed/deleted-media';
 import { feedOf } from '../newsfeed/feed';
 import { matchesId } from '../record-access';
 import { canChangeMedia, media, mediaOfClub } from './media';
@@ -68,6 +69,47 @@ function ownPosts({ world, userId, clubRecord }: Session): ServerOnly<NewsfeedPo
 export function removePostTags(session: Session, isRequested: (resourceTagId: number) => boolean): number[] {
   const records = ownPosts(session).flatMap((post) => [post, ...post.postItems]);
   return records.flatMap((record) => removeTags(record, isRequested));
+}
+
+/**
+ * Takes the names of the person and their children off a post, if one of the requested tags in it names them. They don’t
+ * have to wait for its author or an administrator. Returns the ids of the removed tags.
+ */
+export function removeNamesOfFamily(
+  session: Session,
+  isRequested: (resourceTagId: number) => boolean,
+): number[] {
+  const { world, clubRecord } = session;
+  const removedIds: number[] = [];
+  for (const entry of feedOf(world).values()) {
+    const { post } = entry;
+    if (post.addressBookId !== clubRecord.addressBookId) continue;
+
+    const names = new Set(
+      [post, ...post.postItems]
+        .flatMap(({ resourceTags = [] }) => resourceTags)
+        .filter(({ resourceTagId = 0 }) => isRequested(resourceTagId))
+        .filter(({ targetId, targetType }) => targetType === 'USER_ACCOUNT' && session.canActFor(targetId))
+        .map(({ targetId }) => targetId),
+    );
+    if (!names.size) continue;
+
+    // The pictures have tags of their own, which would bring the names back when they are shared again.
+    const mediaIds = new Set(post.postItems.map(({ clubMediaId }) => clubMediaId));
+    const media = mediaOfClub(session).filter(({ clubMediaId }) => mediaIds.has(clubMediaId));
+    const mediaInPost = post.postItems.flatMap(({ clubMedia }) => clubMedia ?? []);
+    for (const record of [post, ...post.postItems, ...mediaInPost, ...media]) {
+      const tagIds = (record.resourceTags ?? [])
+        .filter(({ targetId, targetType }) => targetType === 'USER_ACCOUNT' && names.has(targetId))
+        .map(({ resourceTagId = 0 }) => resourceTagId);
+      removedIds.push(...removeTags(record, (id) => tagIds.includes(id)));
+    }
+    entry.edited = Date.now();
+    if (post.posted >= 0) {
+      pushChangedPost(session, entry);
+    }
+  }
+  return removedIds;
 }
 
 /**
