@@ -38,7 +38,7 @@ export class ContactUtilsService {
 
   /**
    * Returns copies of the members with the names of their teams in `teams`, as HTML: "Under 12 Otters (C), Men’s 1sts".
-   * If two members have the same name, it also contains their ages or guardians.
+   * If two members have the same name, it also contains their guardians or ages.
    */
   calcAllTeams(contacts: Contact[], labels: ContactLabel[], addressBookId: number): Contact[] {
     const displayedTeams = displayedTeamsById(labels, addressBookId);
@@ -50,7 +50,7 @@ export class ContactUtilsService {
 
   /**
    * Returns a function that adds the names of a member's teams to their record. With `showClubPost`, it adds the titles
-   * of posts such as "Treasurer" instead. If two members have the same name, it also adds their ages or guardians.
+   * of posts such as "Treasurer" instead. If two members have the same name, it also adds their guardians or ages.
    */
   createTeamsAdder(
     labels: ContactLabel[],
@@ -106,16 +106,19 @@ export class ContactUtilsService {
   }
 
   /**
-   * If another member has the same name, adds the age or the guardians, so that people don't write to the wrong one. Not
-   * everybody may see a member's age.
+   * If another member has the same name, adds the guardians or the age, so that people don't write to the wrong one. Two
+   * children in a team are often of the same age.
    */
   private distinguishNamesakes(contact: Contact, teams: string): string {
     if (!this.storedContacts.hasNamesake(contact)) return teams;
 
-    const age = ageOf(contact.dob);
-    const difference =
-      age === 'Unknown' ? this.guardiansHtml(contact) : this.language.text('contacts.yearsOld', { age });
+    const difference = this.guardiansHtml(contact) || this.ageText(contact);
     return [teams, difference].filter(Boolean).join(', ');
+  }
+
+  private ageText({ dob }: Contact): string {
+    const age = ageOf(dob);
+    return age === 'Unknown' ? '' : this.language.text('contacts.yearsOld', { age });
   }
 
   private guardiansHtml(contact: Contact): string {

@@ -106,15 +106,17 @@ it('shows the names of teams and roles as plain text', async () => {
 });
 
 it.each([
-  ['the ages', 'a coach', 'Oluwaseun Adébáyò-Fairweather', ['11', '9']],
-  ['the parents', 'another mother', 'Grace Park', ['Harriet', 'Leandro']],
-])('adds %s of two children with the same name for %s', async (_, __, reader, [first, second]) => {
+  ['an administrator', 'Gwenllian Prys-Abercrombie', ', 40'],
+  ['another mother', 'Grace Park', ''],
+])('distinguishes people with the same name by their guardians or age for %s', async (_, reader, age) => {
   vi.useFakeTimers();
   const world = new World();
   const thisYear = new Date().getFullYear();
   const boys = [world.personNamed('Umar Fitzgerald'), world.personNamed('Umar Campbell')] as const;
+  const man = world.personNamed('Dai Delacroix');
   Object.assign(boys[0], { dob: `01/01/${thisYear - 11}` });
-  Object.assign(boys[1], { dob: `01/01/${thisYear - 9}`, lastName: 'Fitzgerald' });
+  Object.assign(boys[1], { dob: `01/01/${thisYear - 11}`, lastName: 'Fitzgerald' });
+  Object.assign(man, { dob: `01/01/${thisYear - 40}`, firstName: 'Umar', lastName: 'Fitzgerald' });
   const device = await signIn(reader, { world });
   const book = TestBed.inject(AddressBookService);
   const labels = TestBed.inject(ContactLabelService);
@@ -130,9 +132,10 @@ it.each([
   );
   const teamsOf = ({ userAccountId }: { userAccountId: number }) =>
     contacts.find((contact) => contact.userAccountId === userAccountId)?.teams;
-  expect([...boys, world.personNamed('Zoë O’Brien')].map(teamsOf)).toEqual([
-    `Under 12 Otters, ${first}`,
-    `Under 12 Otters, ${second}`,
+  expect([...boys, man, world.personNamed('Zoë O’Brien')].map(teamsOf)).toEqual([
+    'Under 12 Otters, Harriet',
+    'Under 12 Otters, Leandro',
+    `Men’s 1sts${age}`,
     'Under 12 Otters',
   ]);
 });
