@@ -1,5 +1,5 @@
 import { fullName, isWaiting } from '@common/members';
-import { canManageMembers, canSetUpClub, isOfficer } from '@common/rights';
+import { canManageMembers, canSetUpClub, isOfficer, isTreasurer } from '@common/rights';
 import type { Contact } from '@common/wire/contacts';
 import type { Session } from '../handlers';
 import { type LetterTemplate, type RecipientDetails, recipientsOf, safeName, sendLetter } from '../letters';
@@ -10,6 +10,8 @@ const offices = {
   administrator: canSetUpClub,
   /** This officer gets the reports about chats and posts. Somebody who fears a report could otherwise end the office. */
   safeguarding: (person: RightsHolder) => canManageMembers(person) && !canSetUpClub(person),
+  /** Treasurers hear what officers do with the money of their own family. */
+  treasurer: isTreasurer,
 };
 
 type Office = keyof typeof offices;
@@ -34,6 +36,10 @@ const officesInEnglish: Record<Office, { title: string; rights: string }> = {
     title: 'a safeguarding officer',
     rights: 'Safeguarding officers can see all members, and get the reports about chats and posts.',
   },
+  treasurer: {
+    title: 'a treasurer',
+    rights: 'Treasurers can see and change everybody’s payments.',
+  },
 };
 
 const officesInSpanish: Record<Office, { title: string; rights: string }> = {
@@ -44,6 +50,10 @@ const officesInSpanish: Record<Office, { title: string; rights: string }> = {
   safeguarding: {
     title: 'responsable de protección',
     rights: 'Este cargo permite ver a todos los miembros, y recibe las denuncias de chats y publicaciones.',
+  },
+  treasurer: {
+    title: 'responsable de tesorería',
+    rights: 'Este cargo permite ver y cambiar los pagos de todos los miembros.',
   },
 };
 
@@ -116,6 +126,11 @@ export function announceChangedRights(
 ): void {
   for (const office of ['administrator', 'safeguarding'] as const) {
     announceOffice(session, office, before, after);
+  }
+  // Administrators with all rights manage the money anyway. The founder of a club is even stored as its treasurer.
+  const hasAllRights = [before, after].some((person) => !!person && canSetUpClub(person));
+  if (!hasAllRights) {
+    announceOffice(session, 'treasurer', before, after);
   }
   const hasLostOffice = !!after && isOfficer(before) && !isOfficer(after);
   if (hasLostOffice) {

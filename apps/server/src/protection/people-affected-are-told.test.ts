@@ -151,6 +151,35 @@ it.each<[string, Method, object]>([
   expectEmails('You are no longer an administrator');
 });
 
+it('tells a treasurer and all administrators when one of them appoints her, and dismisses her', async () => {
+  const { world, id, ask } = await setUpClub();
+  const newEmails = watchEmails(world);
+  const readers = ['Noor Haddad', administrator].map((name) => world.personNamed(name).email);
+  const save = (clubAccesses: object) => {
+    const fields = { targetUserAccountId: id('Noor Haddad'), updateFields: { address: { clubAccesses } } };
+    return ask(administrator, 'updateProfile', fields as never);
+  };
+  const change = async (clubAccesses: object) => {
+    await save(clubAccesses);
+    const emails = newEmails();
+    expect(emails.map(({ to }) => to).sort()).toEqual([...readers].sort());
+    return emails.find(({ to }) => to === readers[0])?.text;
+  };
+  const treasurerAccesses = { roleRef: 'treasurer', access: { isTreasurer: true, noClubAdmin: true } };
+  expect(await change(treasurerAccesses)).toContain('has made you a treasurer');
+  expect(await change({})).toContain('You are no longer a treasurer');
+
+  // One email is enough if she gets all rights instead.
+  await change(treasurerAccesses);
+  world.membership(club, id('Noor Haddad'))!.isAdministrator = true;
+  expect(await change({})).toContain('has made you an administrator');
+
+  // An administrator with all rights manages the money, whatever else is stored about her.
+  await save({ access: { isTreasurer: true } });
+  await save({});
+  expect(newEmails()).toEqual([]);
+});
+
 it('tells all administrators when one of them appoints a safeguarding officer, and dismisses her', async () => {
   const { world, id, ask } = await setUpClub();
   const officer = 'Noor Haddad';
