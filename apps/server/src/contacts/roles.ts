@@ -19,6 +19,7 @@ import { isMissingId, matchesId } from '../record-access';
 import type { Member, TeamRole, World } from '../world';
 import { addGuardiansToTeam, putOnTeam, recordTeamChange } from './joining-team';
 import { reportLastManagerLeft } from './lost-managers';
+import { tellOfChangedManagerLater } from './new-managers';
 import { member as openMember, team as openTeam, placeOnTeam } from './record-access';
 import { Contacts, labelsOf, pushMember, rolesOf } from './records';
 import { directoryOf, lastDepartureFrom } from './state';
@@ -65,6 +66,9 @@ export const roleHandlers: Handlers<ContactsMethods> = {
 
     const role = existingRole ?? addRole(session, readNewRole(request));
     const wasManager = !!previousRole?.isManager;
+    if (previousRole) {
+      tellOfChangedManagerLater(session, member, teamId);
+    }
     const addressLabelId = putOnTeam(world, member, teamId, role);
     if (wasManager) {
       reportLastManagerLeft(session, member, teamId);
@@ -88,6 +92,7 @@ export const roleHandlers: Handlers<ContactsMethods> = {
     const { holder: member, role } = placeOnTeam(session, addressLabelId, 'leave');
     const isMoved = hasSimilarRole(session, member, role);
     const reportLostTeam = prepareNewsOfLostTeam(session, member, role, isMoved);
+    tellOfChangedManagerLater(session, member, role.teamId);
     removeFromTeam(session.world, member, role);
     reportLostTeam();
     if (role.isManager) {

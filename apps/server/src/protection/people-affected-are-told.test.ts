@@ -795,3 +795,53 @@ it.each([
     .filter((message) => message.includes('no longer looks after Under 12 Otters'));
   expect(messages).toHaveLength(isReported ? 1 : 0);
 });
+
+it('tells a mother on the team that she is now its manager, or no longer is, unless it was a slip', async () => {
+  const { world, id, ask } = await setUpClub();
+  const wait = fakeTimeouts();
+  const mother = 'Noor Haddad';
+  const places = world.membership(club, id(mother))!.roles;
+  const { teamId } = places.find(({ name }) => name === 'Guardian')!;
+  const choose = (name: string, isManager: boolean, officer = administrator) =>
+    ask(officer, 'labelUser', {
+      targetUserId: id(mother),
+      contactLabelId: teamId,
+      clubRoleId: -1,
+      name,
+      isManager,
+    });
+  const newsOf = (name: string) =>
+    notificationsOf(world)
+      .visibleFor(id(name))
+      .flatMap(
+        ({ directMessage }) => directMessage?.message.match(/You (now|no longer) look after/)?.[1] ?? [],
+      );
+
+  await choose('Manager', true);
+  await choose('Guardian', false);
+  await wait(1);
+  expect(newsOf(mother)).toEqual([]);
+
+  await choose('Manager', true);
+  await wait(1);
+  expect(newsOf(mother)).toEqual(['now']);
+
+  // Her child still plays there, so she stays on the team as a guardian.
+  const { addressLabelId } = world
+    .membership(club, id(mother))!
+    .roles.find((role) => role.teamId === teamId)!;
+  await ask(administrator, 'unLabelUser', {
+    addressLabelId,
+    targetUserId: id(mother),
+    contactLabelId: teamId,
+  });
+  await wait(1);
+  expect(newsOf(mother).sort()).toEqual(['no longer', 'now']);
+
+  await choose('Manager', true);
+  await wait(1);
+  await choose('Guardian', false, mother);
+  await wait(1);
+  expect(newsOf(mother).sort()).toEqual(['no longer', 'now', 'now']);
+  expect(newsOf(administrator)).toEqual([]);
+});
