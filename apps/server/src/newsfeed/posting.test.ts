@@ -79,8 +79,14 @@ it('lets only managers publish a photo that is tagged with somebody who mustn’
 it('lets only somebody’s family, and the author, take their name off a post', async () => {
   const { world, ask } = setUp();
   const { userAccountId: targetId } = world.personNamed('Sami Haddad');
+  const { dravoVoucherId } = world.clubs.get('saltmarsh')!;
+  const photo = [...mediaOf(world).values()].find((item) => item.dravoVoucherId === dravoVoucherId)!;
+  photo.userAccountId = world.personNamed('Bo Li').userAccountId;
+  const photoTag = { resourceType: 'CLUB_MEDIA', targetType: 'USER_ACCOUNT', targetId } as ResourceTag;
+  photo.resourceTags = [photoTag];
   const resourceTags = [{ resourceType: 'NEWSFEED_POST', targetType: 'USER_ACCOUNT', targetId }];
-  const postItems = [{ caption: 'A hippo', customPracticeId: -1, clubMediaId: -1, link: '' }];
+  const { clubMediaId } = photo;
+  const postItems = [{ caption: 'A hippo', customPracticeId: -1, clubMediaId, link: '' }];
   const post = { postItems, multiPostCaption: '', resourceTags };
   const { newsfeedPost } = await ask(
     'Bo Li',
@@ -93,6 +99,8 @@ it('lets only somebody’s family, and the author, take their name off a post', 
   expect(storedPost.resourceTags).toHaveLength(1);
   await ask('Noor Haddad', 'removeResourceTags', { resourceTagIds });
   expect(storedPost.resourceTags).toEqual([]);
+  // Otherwise, the club could no longer tell that this picture shows him.
+  expect(photo.resourceTags).toEqual([photoTag]);
 });
 
 it('shows every member the safeguarding officer, but not the officer’s access rights', async () => {

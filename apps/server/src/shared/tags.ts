@@ -73,7 +73,8 @@ export function removePostTags(session: Session, isRequested: (resourceTagId: nu
 
 /**
  * Takes the names of the person and their children off a post, if one of the requested tags in it names them. They don’t
- * have to wait for its author or an administrator. Returns the ids of the removed tags.
+ * have to wait for its author or an administrator. The pictures in the club’s library stay tagged. Otherwise, members
+ * could publish a picture of a child who mustn’t be in photos. Returns the ids of the removed tags.
  */
 export function removeNamesOfFamily(
   session: Session,
@@ -85,8 +86,9 @@ export function removeNamesOfFamily(
     const { post } = entry;
     if (post.addressBookId !== clubRecord.addressBookId) continue;
 
+    const records = [post, ...post.postItems];
     const names = new Set(
-      [post, ...post.postItems]
+      records
         .flatMap(({ resourceTags = [] }) => resourceTags)
         .filter(({ resourceTagId = 0 }) => isRequested(resourceTagId))
         .filter(({ targetId, targetType }) => targetType === 'USER_ACCOUNT' && session.canActFor(targetId))
@@ -94,11 +96,7 @@ export function removeNamesOfFamily(
     );
     if (!names.size) continue;
 
-    // The pictures have tags of their own, which would bring the names back when they are shared again.
-    const mediaIds = new Set(post.postItems.map(({ clubMediaId }) => clubMediaId));
-    const media = mediaOfClub(session).filter(({ clubMediaId }) => mediaIds.has(clubMediaId));
-    const mediaInPost = post.postItems.flatMap(({ clubMedia }) => clubMedia ?? []);
-    for (const record of [post, ...post.postItems, ...mediaInPost, ...media]) {
+    for (const record of records) {
       const tagIds = (record.resourceTags ?? [])
         .filter(({ targetId, targetType }) => targetType === 'USER_ACCOUNT' && names.has(targetId))
         .map(({ resourceTagId = 0 }) => resourceTagId);
