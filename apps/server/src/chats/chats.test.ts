@@ -389,6 +389,7 @@ it('quotes in a report what somebody else had deleted before, because nobody can
   };
   await say('Wren Ito', 'Sami has stolen the boots');
   await say('Noor Haddad', 'You are lying');
+  await new Promise((resolve) => setTimeout(resolve, 2));
   await ask('Noor Haddad', 'reportConversation', { ...key, description: 'Wren accuses my son' });
   const { text = '' } = world.outbox.letters.at(-1) ?? {};
   expect(text).toContain('“Sami has stolen the boots”');
