@@ -1,5 +1,6 @@
 import { fullName } from '@common/members';
 import { MINUTE_MS } from '@common/time';
+import type { Session } from '../handlers';
 import {
   type LetterTemplate,
   profileLink,
@@ -110,6 +111,37 @@ export function reportLostGuardian({ world, club, userId }: Sender, child: Membe
   const { firstName = '' } = world.personIn(club, child.userAccountId) ?? {};
   // The letter comes from the club, so it also reaches a parent who has blocked the administrator.
   sendLetter({ world, club, userId: 0 }, [guardianId], lostGuardianLetter, { child: safeName(firstName) });
+}
+
+const childsNewClubLetter: LetterTemplate<{ child: string; newClub: string } & RecipientDetails> = {
+  en: ({ child, newClub }) => ({
+    subject: `${child} has joined ${newClub}`,
+    text: `${child} has accepted an invitation to ${newClub}, which doesn’t list you as a guardian. If you don’t know about it, please talk to ${child}. To see ${child}’s events there, ask ${newClub} to add you.`,
+  }),
+  es: ({ child, newClub }) => ({
+    subject: `${child} ya es parte de ${newClub}`,
+    text: `${child} ha aceptado una invitación de ${newClub}, donde no constas como responsable. Si no sabías nada, habla con ${child}. Para ver allí sus eventos, pide a ${newClub} que te añada.`,
+  }),
+};
+
+/**
+ * Tells the parents of the signed-in child that it has joined another club, if nobody looks after the child there.
+ * Anybody could invite a child with its own email address.
+ */
+export function reportNewClubToParents({ world, clubRecord, user, userId, member }: Session): void {
+  const hasGuardianHere = member.guardianIds.length > 0;
+  if (!mayNeedGuardian(user) || hasGuardianHere) return;
+
+  const values = { child: safeName(user.firstName), newClub: safeName(clubRecord.title) };
+  const informedIds = new Set<number>();
+  for (const otherMembership of world.openedMembershipsOf(userId)) {
+    const parentIds = world.parentIdsOf(userId, [otherMembership]).filter((id) => !informedIds.has(id));
+    // The parents may not be in the new club. So the letter comes from a club that they know.
+    sendLetter({ world, club: otherMembership.club, userId: 0 }, parentIds, childsNewClubLetter, values);
+    for (const parentId of parentIds) {
+      informedIds.add(parentId);
+    }
+  }
 }
 
 interface UnconfirmedGuardianValues {

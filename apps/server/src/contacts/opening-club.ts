@@ -10,7 +10,7 @@ import { administratorIdsOf } from './administrators';
 import { peopleEnteredWithAddressOf, withoutAddress } from './entered-people';
 import { addGuardiansToAllTeams } from './joining-team';
 import { moveMember } from './moving-member';
-import { askToConfirmGuardian } from './new-guardians';
+import { askToConfirmGuardian, reportNewClubToParents } from './new-guardians';
 import { moveToExistingAccount } from './place-in-club';
 import { confirmChildMembership, storePersonalDetails } from './profiles';
 import { pushMember } from './records';
@@ -148,6 +148,10 @@ export function lookAfter(session: Session, dependants: readonly Member[]): void
 export function recordClubOpened(session: Session): void {
   const { world, club, userId } = session;
   const membersWithNewDetails = world.recordClubOpened(club, userId);
+  const isOpenedNow = membersWithNewDetails.includes(session.member);
+  if (isOpenedNow) {
+    reportNewClubToParents(session);
+  }
   const confirmedChildren = world
     .members(club)
     .filter((child) => child.detailsTypedByClub && isGuardianConfirmedByOtherClub(world, child, userId));

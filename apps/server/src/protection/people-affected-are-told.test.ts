@@ -17,6 +17,7 @@ import { shopOf } from '../payments/products/shop';
 import { questionsOfClub } from '../registration/questions';
 import { mayNeedGuardian } from '../sign-up/accounts';
 import { qrPaths } from '../sign-up/qr';
+import { requestSender } from '../testing/asking';
 import { administrator, setUp, treasurer } from '../testing/club-money';
 import { completeRequest } from '../testing/whole';
 import { siteOf } from '../website/demo';
@@ -721,6 +722,27 @@ it('tells a mother that an administrator has removed her as a guardian', async (
   // Guardians of an adult are only people to call in an emergency.
   Object.assign(world.personNamed(child), { dob: '1/1/1990', email: 'bilal@quigley.example' });
   await remove(father);
+  expect(newEmails()).toEqual([]);
+});
+
+it('tells a mother once that her son has joined a club that doesn’t know her', async () => {
+  const { world, id } = await setUpClub();
+  const sami = world.personNamed('Sami Haddad');
+  sami.parentIds = [id('Noor Haddad')];
+  world.joinClub('tern', sami.userAccountId, { detailsTypedByClub: { ...sami } });
+  const newEmails = watchEmails(world);
+  const openClub = () => {
+    const request = { syncTimestamp: -1, timezoneOffset: 0 } as const;
+    return requestSender(world)('Sami Haddad', 'syncAddressBook', request, { club: 'tern' });
+  };
+  await openClub();
+  expect(newEmails()).toEqual([
+    {
+      to: world.personNamed('Noor Haddad').email,
+      text: expect.stringContaining('Sami has accepted an invitation to'),
+    },
+  ]);
+  await openClub();
   expect(newEmails()).toEqual([]);
 });
 
