@@ -57,5 +57,5 @@ test('a member with a new device is offered the team’s existing chat instead o
   await page.getByText('Open the team chat').click();
   await expect(page.getByRole('alertdialog')).toContainText('Women’s 2nds', synced);
   await page.getByRole('alertdialog').getByRole('button', { name: 'Open', exact: true }).click();
-  await expect(page.getByText('I’ll cycle and regret it')).toBeVisible(synced);
+  await expect(page.locator('app-chat').getByText('I’ll cycle and regret it')).toBeVisible(synced);
 });

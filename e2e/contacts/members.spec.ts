@@ -314,7 +314,7 @@ test.describe('a mother in several clubs', () => {
     const { world } = server;
     const son = world.personNamed('Sami Haddad').userAccountId;
     await page.goto(profileLink({ world, club: 'saltmarsh' }, son));
-    await expect(page.getByRole('heading', { name: 'Sami Haddad' })).toBeVisible();
+    await expect(page.getByRole('heading', { name: 'Sami Haddad', level: 1 })).toBeVisible();
   });
 });
 
